@@ -1,0 +1,40 @@
+# How every part of the program is compiled, and the shape that all of them share.
+
+add_library(peldo_options INTERFACE)
+target_include_directories(peldo_options INTERFACE ${PROJECT_SOURCE_DIR})
+target_compile_definitions(peldo_options INTERFACE QT_NO_CAST_FROM_ASCII QT_NO_CAST_TO_ASCII QT_NO_KEYWORDS
+                                                   PELDO_VERSION="${PROJECT_VERSION}.0")
+target_compile_options(
+  peldo_options
+  INTERFACE -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wfloat-conversion -Werror
+            # Known false alarms of GCC 12 on optimised standard-library code.
+            -Wno-error=maybe-uninitialized -Wno-error=restrict -Wno-error=stringop-overflow -Wno-error=array-bounds
+            # It does not know destroying delete, by which model objects leave their owners.
+            -Wno-mismatched-new-delete
+            -ffp-contract=off)
+if(PELDO_SANITIZE)
+  target_compile_options(peldo_options INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined
+                                                 -fno-omit-frame-pointer)
+  target_link_options(peldo_options INTERFACE -fsanitize=address,undefined)
+endif()
+
+# A folder of the program: one static library of all its sources.
+# Public links are the folders and packages that its headers need.
+function(peldo_folder folder)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "MOC" "" "LINKS")
+  string(REPLACE "/" "_" name ${folder})
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp ${PROJECT_SOURCE_DIR}/${folder}/*.h
+       ${PROJECT_SOURCE_DIR}/${folder}/*.qrc)
+  list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
+  if(NOT sources)
+    add_library(peldo_${name} INTERFACE)
+    target_link_libraries(peldo_${name} INTERFACE peldo_options ${arg_LINKS})
+    return()
+  endif()
+  add_library(peldo_${name} STATIC ${sources})
+  target_link_libraries(peldo_${name} PUBLIC peldo_options ${arg_LINKS})
+  set_target_properties(peldo_${name} PROPERTIES AUTORCC ON LINKER_LANGUAGE CXX)
+  if(arg_MOC)
+    set_target_properties(peldo_${name} PROPERTIES AUTOMOC ON)
+  endif()
+endfunction()

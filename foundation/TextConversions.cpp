@@ -1,0 +1,199 @@
+#include "foundation/TextConversions.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <limits>
+#include <type_traits>
+
+namespace {
+
+// The characters as 8-bit text when all of them are printable ASCII; numbers hold nothing else.
+class TAscii {
+public:
+    explicit TAscii(QStringView text) noexcept {
+        if (text.size() > static_cast<qsizetype>(FText.size())) return;
+        for (const QChar c : text) {
+            if (c.unicode() <= 0x20 || c.unicode() > 0x7E) return;
+            FText[FSize++] = static_cast<char>(c.unicode());
+        }
+        FGood = true;
+    }
+    const char* begin() const noexcept { return FText.data(); }
+    const char* end() const noexcept { return FText.data() + (FGood ? FSize : 0); }
+
+private:
+    std::array<char, 400> FText;
+    size_t FSize = 0;
+    bool FGood = false;
+};
+
+std::optional<double> ReadFloat(const char* begin, const char* end) noexcept {
+    if (begin != end && *begin == '+') {
+        ++begin;
+        if (begin != end && *begin == '-') return {};
+    }
+    // Excludes the words for infinity and not a number.
+    const char* const first = begin != end && *begin == '-' ? begin + 1 : begin;
+    if (first == end || (*first != '.' && (*first < '0' || *first > '9'))) return {};
+    double value = 0;
+    const auto [stop, failure] = std::from_chars(begin, end, value);
+    if (stop != end) return {};
+    if (failure == std::errc::result_out_of_range) {
+        // Too small is as good as zero; too large is no number that anything here can use.
+        const std::string_view text(begin, end);
+        const size_t exponent = text.find_first_of("eE");
+        if (exponent != text.npos && exponent + 1 < text.size() && text[exponent + 1] == '-')
+            return *begin == '-' ? -0.0 : 0.0;
+        return {};
+    }
+    if (failure != std::errc()) return {};
+    return value;
+}
+
+template <class T>
+T Saturate(double value) noexcept {
+    if (std::isnan(value)) return 0;
+    // The limits as doubles: the upper one is exact or the next power of two, which is out of range as well.
+    if (value <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+    if (value >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+    return static_cast<T>(value);
+}
+
+QString FromAscii(const char* begin, const char* end) {
+    return QString::fromLatin1(begin, end - begin);
+}
+
+}  // namespace
+
+QStringView Trim(QStringView text) noexcept {
+    while (!text.isEmpty() && text.front().unicode() <= 0x20) text = text.sliced(1);
+    while (!text.isEmpty() && text.back().unicode() <= 0x20) text.chop(1);
+    return text;
+}
+
+std::optional<int> ParseInteger(QStringView text) noexcept {
+    const TAscii ascii(text);
+    const char* begin = ascii.begin();
+    const char* const end = ascii.end();
+    bool negative = false;
+    if (begin != end && (*begin == '-' || *begin == '+')) negative = *begin++ == '-';
+    int base = 10;
+    if (begin != end && *begin == '$') {
+        base = 16;
+        ++begin;
+    } else if (end - begin > 2 && begin[0] == '0' && (begin[1] == 'x' || begin[1] == 'X')) {
+        base = 16;
+        begin += 2;
+    }
+    uint32_t magnitude = 0;
+    const auto [stop, failure] = std::from_chars(begin, end, magnitude, base);
+    if (failure != std::errc() || stop != end) return {};
+    // Hexadecimal texts name bit patterns: $FFFFFFFF is -1.
+    if (base == 16) return static_cast<int>(negative ? 0u - magnitude : magnitude);
+    if (magnitude > 0x7FFFFFFFu + (negative ? 1u : 0u)) return {};
+    return static_cast<int>(negative ? 0u - magnitude : magnitude);
+}
+
+std::optional<double> ParseFloat(QStringView text) noexcept {
+    const TAscii ascii(text);
+    return ReadFloat(ascii.begin(), ascii.end());
+}
+
+std::optional<double> ParseFloat(QByteArrayView text) noexcept {
+    return ReadFloat(text.begin(), text.end());
+}
+
+std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept {
+    text = Trim(text);
+    std::array<char16_t, 400> copy;
+    if (text.size() > static_cast<qsizetype>(copy.size())) return {};
+    std::transform(text.begin(), text.end(), copy.begin(), [](QChar c) { return c == u',' ? u'.' : c.unicode(); });
+    return ParseFloat(QStringView(copy.data(), text.size()));
+}
+
+QString FormatGeneral(double value, int digits) {
+    if (value == 0) return QStringLiteral("0");
+    if (std::isnan(value)) return QStringLiteral("NAN");
+    if (std::isinf(value)) return value > 0 ? QStringLiteral("INF") : QStringLiteral("-INF");
+    digits = std::clamp(digits, 1, 17);
+
+    // d.ddddE+xx gives the digits and the exponent after rounding.
+    std::array<char, 40> text;
+    const auto scientific = std::to_chars(text.data(), text.data() + text.size(), std::abs(value),
+                                          std::chars_format::scientific, digits - 1);
+    const char* const mark = std::find(text.data(), scientific.ptr, 'e');
+    int exponent = 0;
+    std::from_chars(mark + (mark[1] == '+' ? 2 : 1), scientific.ptr, exponent);
+    std::array<char, 20> digit;
+    size_t count = 0;
+    for (const char* c = text.data(); c != mark; ++c)
+        if (*c != '.') digit[count++] = *c;
+    while (count > 1 && digit[count - 1] == '0') --count;
+
+    std::array<char, 48> out;
+    size_t size = 0;
+    const auto put = [&](char c) { out[size++] = c; };
+    if (value < 0) put('-');
+    const bool plain = exponent >= -4 && exponent < 15;
+    const int point = plain ? exponent + 1 : 1;  // digits before the decimal point
+    if (point <= 0) {
+        put('0');
+        put('.');
+        for (int i = point; i < 0; ++i) put('0');
+    }
+    for (size_t i = 0; i < count; ++i) {
+        if (point > 0 && i == static_cast<size_t>(point)) put('.');
+        put(digit[i]);
+    }
+    for (int i = static_cast<int>(count); i < point; ++i) put('0');
+    if (!plain) {
+        put('E');
+        size =
+            static_cast<size_t>(std::to_chars(out.data() + size, out.data() + out.size(), exponent).ptr - out.data());
+    }
+    return FromAscii(out.data(), out.data() + size);
+}
+
+QString FormatPlain(double value, int decimals) {
+    QString text = FormatFixed(value, decimals);
+    if (decimals > 0 && text.contains(u'.')) {
+        while (text.endsWith(u'0')) text.chop(1);
+        if (text.endsWith(u'.')) text.chop(1);
+    }
+    if (text == u"-0") text = QStringLiteral("0");
+    return text;
+}
+
+QString FormatFixed(double value, int decimals) {
+    std::array<char, 400> text;
+    const auto result = std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed,
+                                      std::clamp(decimals, 0, 60));
+    return FromAscii(text.data(), result.ptr);
+}
+
+int ToInt(double value) noexcept {
+    return Saturate<int>(value);
+}
+int64_t ToInt64(double value) noexcept {
+    return Saturate<int64_t>(value);
+}
+uint32_t ToUInt32(double value) noexcept {
+    return Saturate<uint32_t>(value);
+}
+int RoundToInt(double value) noexcept {
+    return Saturate<int>(std::round(value));
+}
+int64_t RoundToInt64(double value) noexcept {
+    return Saturate<int64_t>(std::round(value));
+}
+
+double Limit(double value, double low, double high) noexcept {
+    if (!(value >= low)) return low;
+    return value > high ? high : value;
+}
+
+int Limit(int value, int low, int high) noexcept {
+    return value < low ? low : value > high ? high : value;
+}

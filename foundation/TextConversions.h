@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <QStringView>
+#include <cstdint>
+#include <optional>
+
+// Numbers as text and back, for files, the wire and entry fields. Never depends on the locale: the decimal separator is
+// a point; what reads text from people or old files takes a comma as well, where the name says so.
+
+// Without the blanks and control characters at both ends (all up to U+0020).
+QStringView Trim(QStringView text) noexcept;
+
+// A whole decimal number with optional sign, or hexadecimal after "$", "0x" or "0X"; none when it is anything else or
+// does not fit.
+std::optional<int> ParseInteger(QStringView text) noexcept;
+
+// A whole decimal number with optional sign and exponent. "inf", "nan" and hexadecimal forms are no numbers.
+std::optional<double> ParseFloat(QStringView text) noexcept;
+std::optional<double> ParseFloat(QByteArrayView text) noexcept;
+
+// As ParseFloat, blanks around it allowed and "," taken like ".".
+std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept;
+
+// The general form: up to `digits` significant digits without trailing zeros; plain from 0.0001 up to 1E15, else with
+// "E", as in 1E-5 or 2.5E15. With 15 digits it is the form of settings files; 17 digits give every double back.
+QString FormatGeneral(double value, int digits = 15);
+
+// "###0.######": up to `decimals` decimals without trailing zeros, no exponent.
+QString FormatPlain(double value, int decimals = 6);
+
+// Exactly `decimals` decimals, as printf's "%.*f".
+QString FormatFixed(double value, int decimals);
+
+// The nearest representable integer for any double, the fraction cut off; not a number gives 0.
+// This is the only way from a floating value to an integer.
+int ToInt(double value) noexcept;
+int64_t ToInt64(double value) noexcept;
+uint32_t ToUInt32(double value) noexcept;
+// The same with halves rounded away from zero.
+int RoundToInt(double value) noexcept;
+int64_t RoundToInt64(double value) noexcept;
+
+// Limits `value` to the range; anything that is not a number becomes `low`.
+double Limit(double value, double low, double high) noexcept;
+int Limit(int value, int low, int high) noexcept;

@@ -1,0 +1,179 @@
+#include "foundation/Waits.h"
+
+#include <QCoreApplication>
+#include <QHash>
+#include <QPointer>
+#include <QThreadPool>
+#include <QTimerEvent>
+#include <algorithm>
+#include <deque>
+#include <limits>
+
+std::atomic<bool> ProgramFinalizing{false};
+
+namespace Waits {
+
+// Resumes coroutines from the event loop of the main thread, and measures their time limits.
+class TWaitLoop : public QObject {
+public:
+    static TWaitLoop& Instance() {
+        static QPointer<TWaitLoop> instance;
+        if (!instance) instance = new TWaitLoop(QCoreApplication::instance());
+        return *instance;
+    }
+
+    void Enter(TWaiter& waiter) {
+        waiter.FAllNext = FFirst;
+        if (FFirst) FFirst->FAllPrevious = &waiter;
+        FFirst = &waiter;
+        if (waiter.FLimit.count() >= 0) {
+            constexpr std::chrono::milliseconds longest{std::numeric_limits<int>::max()};
+            waiter.FTimer = startTimer(std::min(waiter.FLimit, longest), Qt::PreciseTimer);
+            FTimers.insert(waiter.FTimer, &waiter);
+        }
+    }
+
+    void Leave(TWaiter& waiter) noexcept {
+        (waiter.FAllPrevious ? waiter.FAllPrevious->FAllNext : FFirst) = waiter.FAllNext;
+        if (waiter.FAllNext) waiter.FAllNext->FAllPrevious = waiter.FAllPrevious;
+        waiter.FAllNext = waiter.FAllPrevious = nullptr;
+        if (waiter.FTimer) {
+            killTimer(waiter.FTimer);
+            FTimers.remove(waiter.FTimer);
+            waiter.FTimer = 0;
+        }
+    }
+
+    void Schedule(TWaiter& waiter) {
+        if (FReady.empty()) QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::NormalEventPriority);
+        FReady.push_back(&waiter);
+    }
+
+    void Forget(const TWaiter& waiter) noexcept { std::replace(FReady.begin(), FReady.end(), &waiter, FNobody); }
+
+    void EndAll() {
+        while (FFirst || !FReady.empty()) {
+            while (FFirst) FFirst->End(TWaitEnd::ShutDown);
+            ResumeNext();
+        }
+    }
+
+private:
+    using QObject::QObject;
+
+    void ResumeNext() {
+        const TWaiter* waiter = FReady.front();
+        FReady.pop_front();
+        if (!waiter) return;
+        const std::coroutine_handle<> coroutine = waiter->FCoroutine;
+        const_cast<TWaiter*>(waiter)->FReady = false;
+        coroutine.resume();
+    }
+
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::User) return QObject::event(event);
+        // Only those that were ready when the turn began: a coroutine that keeps yielding does not hold up the rest.
+        for (size_t count = FReady.size(); count > 0 && !FReady.empty(); --count) ResumeNext();
+        if (!FReady.empty()) QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+        return true;
+    }
+
+    void timerEvent(QTimerEvent* event) override {
+        if (TWaiter* waiter = FTimers.value(event->timerId())) waiter->End(TWaitEnd::Timeout);
+    }
+
+    static constexpr const TWaiter* FNobody = nullptr;
+
+    TWaiter* FFirst = nullptr;
+    std::deque<const TWaiter*> FReady;
+    QHash<int, TWaiter*> FTimers;
+};
+
+TWaiter::~TWaiter() {
+    if (FLinked) Unlink();
+    if (FReady) TWaitLoop::Instance().Forget(*this);
+}
+
+bool TWaiter::await_ready() noexcept {
+    if (!ProgramFinalizing) return false;
+    FEnd = TWaitEnd::ShutDown;
+    return true;
+}
+
+void TWaiter::await_suspend(std::coroutine_handle<> coroutine) {
+    FCoroutine = coroutine;
+    if (FList) {
+        FNext = *FList;
+        if (FNext) FNext->FPrevious = this;
+        *FList = this;
+    }
+    TWaitLoop::Instance().Enter(*this);
+    FLinked = true;
+}
+
+void TWaiter::End(TWaitEnd end) {
+    if (!FLinked) return;
+    Unlink();
+    FEnd = end;
+    FReady = true;
+    TWaitLoop::Instance().Schedule(*this);
+}
+
+void TWaiter::Unlink() noexcept {
+    if (FList) {
+        (FPrevious ? FPrevious->FNext : *FList) = FNext;
+        if (FNext) FNext->FPrevious = FPrevious;
+        FNext = FPrevious = nullptr;
+    }
+    TWaitLoop::Instance().Leave(*this);
+    FLinked = false;
+}
+
+void RunInBackground(std::function<void()> work) {
+    QThreadPool::globalInstance()->start(std::move(work));
+}
+
+}  // namespace Waits
+
+void TWaitEvent::EndAll(TWaitEnd end) {
+    // The oldest waiter goes on first; new ones enter at the front.
+    Waits::TWaiter* last = FFirst;
+    while (last && last->Next()) last = last->Next();
+    while (last) {
+        Waits::TWaiter* const previous = last->Previous();
+        last->End(end);
+        last = previous;
+    }
+}
+
+QCoro::Task<> DelayOrAbort(std::chrono::milliseconds time) {
+    if (co_await Delay(time) == TWaitEnd::ShutDown) throw TAbortError(0, QStringLiteral("Finalized"));
+}
+
+void EndAllWaits() {
+    ProgramFinalizing = true;
+    Waits::TWaitLoop::Instance().EndAll();
+}
+
+void CallOnMain(std::function<void()> work) {
+    QCoreApplication* const application = QCoreApplication::instance();
+    if (!application) return;
+    QMetaObject::invokeMethod(
+        application, [work = std::move(work)] { GuardedEvent(work); }, Qt::QueuedConnection);
+}
+
+namespace {
+
+QCoro::Task<> ReportFailure(QCoro::Task<> task) {
+    try {
+        co_await task;
+    } catch (...) {
+        ReportCurrentException();
+    }
+}
+
+}  // namespace
+
+void StartTask(QCoro::Task<> task) {
+    ReportFailure(std::move(task));
+}

@@ -1,0 +1,3 @@
+#include "tests/support/Support.h"
+
+QString TestsFolder() { return QStringLiteral(TESTS_FOLDER); }
