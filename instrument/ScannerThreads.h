@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QByteArray>
+#include <QCoroTask>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "foundation/Event.h"
+
+class TDevice;
+struct TCmdRequest;
+struct TReply;
+struct TUsbIds;
+
+// The link to one analyzer: finds it, loads its firmware, and moves command frames out and answers in on two threads
+// of its own. It is used on the main thread only, and never blocks it.
+//
+// Events come on the main thread, each in a turn of the event loop of its own, never inside a call of the owner. A
+// handler may do anything, even destroy the link; so may whoever waits for one of the tasks. Destroying the link closes
+// it without an event: its owner knows. Threads and device then end in the background, and the next Connect(), of this
+// or of a new link, waits for them.
+class TScannerThreads {
+public:
+    // How the analyzer is reached (demo, tunnel, USB) is settled here, for the life of the link.
+    explicit TScannerThreads(TDevice& device);
+    ~TScannerThreads();
+    TScannerThreads(const TScannerThreads&) = delete;
+    TScannerThreads& operator=(const TScannerThreads&) = delete;
+
+    TEvent<> OnDeviceSelected;  // a running analyzer of the configured model was chosen; the threads start next
+    TEvent<> OnConnected;       // frames can be sent
+    TEvent<> OnModelChanged;    // the analyzer is of another model, and TDevice::ModelIndex set to it; no connection
+    TEvent<> OnDisconnected;    // after Disconnect(), a failed transfer or the loss of the device
+    TEvent<> OnData;            // answers came while there were none
+    TEvent<> OnDevicesChanged;  // a USB device came that is not our analyzer, or one went
+
+    // Finds an analyzer and connects to it, or loads the firmware of one that has none yet. False when connected or
+    // connecting already, and when nothing was found. Later arrivals of devices try again by themselves.
+    QCoro::Task<bool> Connect();
+    void Disconnect();
+    bool Connected() const noexcept;
+
+    // Frames go out in the order of the calls. While not connected they are dropped.
+    void SendCommands(std::span<const TCmdRequest> frames);
+
+    // Throws away everything in flight, in both directions, except the last frame with each of the codes 0xFFF5,
+    // 0xFFF2, 0xFFF1 and 0xFFF8. Answers to what was sent before never arrive; frames sent from now on are served.
+    void ResyncLink();
+
+    // The answers that have come: LockReplies() takes them, false when there are none; ReplyQueue() is what was taken,
+    // for the caller to read or to move out; ClearRepliesAndUnlock() is done with it. New answers go on coming
+    // meanwhile.
+    bool LockReplies();
+    std::vector<TReply>& ReplyQueue() noexcept;
+    void ClearRepliesAndUnlock() noexcept;
+
+    // Control requests to the device. Memory is addressed by `value` (low word) and `index` (high word). What came is
+    // empty, and a write false, while not connected; a request that fails drops the link.
+    QCoro::Task<QByteArray> VendorRead(uint8_t request, uint16_t value, uint16_t index, int length);
+    QCoro::Task<bool> VendorWrite(uint8_t request, uint16_t value, uint16_t index, QByteArray data);
+
+    // Of the connected device; while not connected, those of the configured model before its firmware runs.
+    TUsbIds DeviceUsbIds() const;
+
+private:
+    class TState;
+    std::shared_ptr<TState> FState;
+};
