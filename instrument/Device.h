@@ -1,0 +1,126 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "foundation/Event.h"
+
+// How a model presents itself on USB before its signal processor runs (boot) and after (running), and the names of the
+// firmware images that it may need: the usual one, the one for instruments with the second vendor id, and the one for
+// instruments whose product id has bit 15 set. Models that share a product id differ in the release only.
+struct TKnownDevice {
+    uint16_t BootVendorId;
+    uint16_t BootProductId;
+    uint16_t BootRelease;
+    uint16_t RunningVendorId;
+    uint16_t RunningProductId;
+    uint16_t RunningRelease;
+    QString DefaultFirmwareName;
+    QString AlternateVendorFirmwareName;
+    QString MarkedProductFirmwareName;
+    int Family;
+};
+
+// By model index.
+extern const std::array<TKnownDevice, 12> KnownDevices;
+
+// Settings of the build: the maker's two USB vendor ids and the name in the identification.
+extern const uint16_t MakerVendorId;
+extern const uint16_t AlternateVendorId;
+extern const QString MakerName;
+
+// The command frames, planners and answers come in three kinds.
+enum class TModelKind : int { None, ZM4800, F6207, QJ };
+
+TModelKind KindOfModel(int modelIndex) noexcept;
+
+// Which analyzer the program is set up for, how it is reached, and what it is called. Main thread only.
+class TDevice {
+public:
+    // Reads System/Setup.dat; what is missing there keeps its default. The serial number of the command line wins.
+    void LoadSettings();
+    // Throws TFileError when the file could not be written: the old one is whole then.
+    void SaveSettings();
+
+    // The row of KnownDevices: 0 to 11.
+    int ModelIndex() const noexcept { return FModelIndex; }
+    TModelKind Kind() const noexcept { return KindOfModel(FModelIndex); }
+    int ModelFamily() const noexcept { return KnownDevices[static_cast<size_t>(FModelIndex)].Family; }
+    // The model index changed in this run. The points per channel stay those of the start: the program restarts.
+    bool ModelChanged() const noexcept { return FModelChanged; }
+    int MinPoints() const noexcept { return 2; }
+    int MaxPoints() const noexcept { return FMaxPoints; }
+    void SetModelIndex(int index);
+    // Takes the first model of a family and accepts no other family from then on.
+    void SetModelFromFamily(int family);
+
+    // The emulated analyzer takes the place of the hardware, from the next start of the program on.
+    bool DemoMode() const noexcept { return FDemoMode; }
+    void SetDemoMode(bool on) noexcept { FDemoMode = on; }
+    // Demo mode is off at each start.
+    bool DemoLocked() const noexcept { return FDemoLocked; }
+    void SetDemoLocked(bool on) noexcept { FDemoLocked = on; }
+
+    // Any known model is accepted, not only the family of ModelIndex.
+    bool AutoDetect() const noexcept { return FAutoDetect; }
+    void SetAutoDetect(bool on);
+    // Whether discovery may take an instrument of this row of KnownDevices.
+    bool AcceptsRow(int row) const noexcept;
+    // The wanted instrument; 0 takes any.
+    uint32_t AnalyzerSerial() const noexcept { return FAnalyzerSerial; }
+    void SetAnalyzerSerial(uint32_t serial);
+
+    // The tunnel to a USB server takes the place of local USB.
+    bool RemoteUSBEnable() const noexcept { return FRemoteUSBEnable; }
+    void SetRemoteUSBEnable(bool on) noexcept { FRemoteUSBEnable = on; }
+    const QString& RemoteUSBServerAddress() const noexcept { return FRemoteUSBServerAddress; }
+    void SetRemoteUSBServerAddress(QString address) { FRemoteUSBServerAddress = std::move(address); }
+    uint16_t RemoteUSBServerPort() const noexcept { return FRemoteUSBServerPort; }
+    void SetRemoteUSBServerPort(uint16_t port) noexcept { FRemoteUSBServerPort = port; }
+
+    // The USB identity of the connected instrument, as read or to be written by the service. One flag clears the other.
+    bool UseAlternateVendorId() const noexcept { return FUseAlternateVendorId; }
+    void SetAlternateVendorId(bool on) noexcept;
+    bool ProductIdBit15() const noexcept { return FProductIdBit15; }
+    void SetProductIdBit15(bool on) noexcept;
+    uint16_t DeviceRelease() const noexcept { return FDeviceRelease; }
+    void SetDeviceRelease(uint16_t release) noexcept { FDeviceRelease = release; }
+
+    // Empty for models without a name.
+    QString ModelName() const;
+    QString AnalyzerTitle() const;
+    QString ModelCaption() const;
+    QString HardwareRevision() const;
+    // Of the program: three numbers.
+    QString SoftwareVersion() const;
+    QString AnalyzerSerialText() const;
+    // Of the connected instrument; zeros without one.
+    QString SerialNumber() const;
+    // Maker, model, serial number, versions: what remote clients get.
+    QString IdentificationText() const;
+
+    // The state is kept from one run to the next.
+    bool AutoSave = false;
+    // The serial number of the connected instrument; none while there is no connection. The sweep engine sets it.
+    std::optional<uint32_t> ConnectedSerial;
+
+    // A setting asks for a connection; `drop`: the present instrument is the wrong one and is left first.
+    TEvent<bool> OnConnectWanted;
+
+private:
+    int FModelIndex = 0;
+    bool FModelChanged = false;
+    int FMaxPoints = 16001;
+    bool FDemoMode = false;
+    bool FDemoLocked = false;
+    bool FAutoDetect = true;
+    uint32_t FAnalyzerSerial = 0;
+    bool FRemoteUSBEnable = false;
+    QString FRemoteUSBServerAddress = QStringLiteral("127.0.0.1");
+    uint16_t FRemoteUSBServerPort = 3315;
+    bool FUseAlternateVendorId = false;
+    bool FProductIdBit15 = false;
+    uint16_t FDeviceRelease = 0;
+};

@@ -1,0 +1,147 @@
+#include "instrument/Device.h"
+
+const uint16_t MakerVendorId = PELDO_VENDOR_ID;
+const uint16_t AlternateVendorId = PELDO_ALTERNATE_VENDOR_ID;
+const QString MakerName = QStringLiteral(PELDO_MAKER_NAME);
+
+namespace {
+
+// The boot and the running identity differ in the release alone: running is one higher.
+TKnownDevice Model(int family, uint16_t productId, uint16_t bootRelease, const QString& firmware,
+                   const QString& alternateVendorFirmware, const QString& markedProductFirmware) {
+    return {PELDO_VENDOR_ID,
+            productId,
+            bootRelease,
+            PELDO_VENDOR_ID,
+            productId,
+            static_cast<uint16_t>(bootRelease + 1),
+            firmware,
+            alternateVendorFirmware,
+            markedProductFirmware,
+            family};
+}
+
+TKnownDevice Model(int family, uint16_t productId, uint16_t bootRelease, const QString& firmware) {
+    return Model(family, productId, bootRelease, firmware, firmware, firmware);
+}
+
+struct TModelTexts {
+    QString Name;
+    QString Frequencies;
+    QString Revision;
+};
+
+TModelTexts TextsOfModel(int modelIndex) {
+    const QString zm4800 = QStringLiteral("KESTRA ZM4800/1");
+    const QString zm4800Range = QStringLiteral("0.3-1300 MHz");
+    const QString zm4800S = QStringLiteral("KESTRA ZM4800S");
+    const QString zm4800SRange = QStringLiteral("0.009-1300 MHz");
+    const QString kq3010 = QStringLiteral("KQ3010");
+    const QString kq3010Range = QStringLiteral("200 MHz - 5.5 GHz");
+    switch (modelIndex) {
+        case 0:
+            return {zm4800, zm4800Range, QStringLiteral("1.0")};
+        case 3:
+            return {QStringLiteral("ZM6200"), QStringLiteral("20 kHz - 4.8 GHz"), QStringLiteral("2.0")};
+        case 4:
+            return {QStringLiteral("ZM8600"), QStringLiteral("20 kHz - 3.0 GHz"), QStringLiteral("2.0")};
+        case 5:
+            return {zm4800, zm4800Range, QStringLiteral("2.0")};
+        case 6:
+            return {zm4800S, zm4800SRange, QStringLiteral("3.0")};
+        case 7:
+            return {kq3010, kq3010Range, QStringLiteral("1.0")};
+        case 8:
+            return {zm4800, zm4800Range, QStringLiteral("4.0")};
+        case 9:
+            return {QStringLiteral("KQ3090"), QStringLiteral("20 MHz - 9.5 GHz"), QStringLiteral("2.0")};
+        case 10:
+            return {kq3010, kq3010Range, QStringLiteral("3.0")};
+        case 11:
+            return {zm4800S, zm4800SRange, QStringLiteral("5.0")};
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+const std::array<TKnownDevice, 12> KnownDevices = {
+    Model(0, 0x0009, 0x0100, QStringLiteral("DSPFirmwareZM4800"), QStringLiteral("DSP_ZM4800v1_Zqr"),
+          QStringLiteral("DSP_ZM4800v1_Kestra")),
+    Model(1, 0x9017, 0x0100, QStringLiteral("DSPFirmwareKX6200")),
+    Model(2, 0x901A, 0x0100, QStringLiteral("DSPFirmwareKX8600")),
+    Model(3, 0x0020, 0x0200, QStringLiteral("DSPFirmwareZM6200")),
+    Model(4, 0x0021, 0x0200, QStringLiteral("DSPFirmwareZM8600")),
+    Model(0, 0x0009, 0x0200, QStringLiteral("DSPFirmwareZM4800")),
+    Model(0, 0x0009, 0x0300, QStringLiteral("DSPFirmwareZM4800S"), QStringLiteral("DSP_ZM4800v3_Zqr"),
+          QStringLiteral("DSP_ZM4800v3_Kestra")),
+    Model(5, 0x0055, 0x0100, QStringLiteral("DSPFirmwareQJv1")),
+    Model(0, 0x0009, 0x0400, QStringLiteral("DSP_ZM4800v4_Zqr"), QStringLiteral("DSP_ZM4800v4_Zqr"),
+          QStringLiteral("DSP_ZM4800v4_Kestra")),
+    Model(5, 0x0055, 0x0200, QStringLiteral("DSPFirmwareQJv2")),
+    Model(5, 0x0055, 0x0300, QStringLiteral("DSPFirmwareQJv3")),
+    Model(0, 0x0009, 0x0500, QStringLiteral("DSP_ZM4800v5_Zqr"), QStringLiteral("DSP_ZM4800v5_Zqr"),
+          QStringLiteral("DSP_ZM4800v5_Kestra")),
+};
+
+TModelKind KindOfModel(int modelIndex) noexcept {
+    switch (modelIndex) {
+        case 0:
+        case 5:
+        case 6:
+        case 8:
+        case 11:
+            return TModelKind::ZM4800;
+        case 3:
+        case 4:
+            return TModelKind::F6207;
+        case 7:
+        case 9:
+        case 10:
+            return TModelKind::QJ;
+        default:
+            return TModelKind::None;
+    }
+}
+
+QString TDevice::ModelName() const {
+    return TextsOfModel(FModelIndex).Name;
+}
+
+QString TDevice::AnalyzerTitle() const {
+    const QString name = ModelName();
+    return name.isEmpty() ? name : name + QStringLiteral(" Network Analyzer");
+}
+
+QString TDevice::ModelCaption() const {
+    const TModelTexts texts = TextsOfModel(FModelIndex);
+    if (texts.Name.isEmpty()) return {};
+    return QStringLiteral(" ZQR  ") + texts.Name + QStringLiteral(" Network Analyzer  ") + texts.Frequencies;
+}
+
+QString TDevice::HardwareRevision() const {
+    return TextsOfModel(FModelIndex).Revision;
+}
+
+QString TDevice::SoftwareVersion() const {
+    const QString version = QStringLiteral(PELDO_VERSION);
+    return version.left(version.lastIndexOf(u'.'));
+}
+
+static QString SerialText(uint32_t serial) {
+    return QString::number(serial).rightJustified(8, u'0');
+}
+
+QString TDevice::AnalyzerSerialText() const {
+    return SerialText(FAnalyzerSerial);
+}
+
+QString TDevice::SerialNumber() const {
+    return SerialText(ConnectedSerial.value_or(0));
+}
+
+QString TDevice::IdentificationText() const {
+    return MakerName + QStringLiteral(", ") + ModelName() + QStringLiteral(", ") + SerialNumber() +
+           QStringLiteral(", ") + SoftwareVersion() + u'/' + HardwareRevision();
+}
