@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QWidget>
+
+enum TBorderDirection { bdUp, bdDown };
+
+// A panel with a shaded frame around its content: charts, tables, the fields of the status bar. Its layout lies inside
+// the frame. The panel's colour is the `Window` colour of its palette.
+class TBorder : public QWidget {
+    Q_OBJECT
+public:
+    explicit TBorder(QWidget* parent = nullptr);
+
+    void SetBorderWidth(int width);                       // inset of the content on every side
+    void SetBorderwidthNew(int width);                    // how much of it is drawn shaded, from the outside; -1: all
+    void SetBorderLight(int percent);                     // how near the light shade is to white
+    void SetBorderDark(int percent);                      // how bright the dark shade is
+    void SetBorderDirection(TBorderDirection direction);  // bdUp: raised, bdDown: sunken
+    void SetShowFrame(bool on);                           // one dark line around all, for printed charts
+
+    // Shows the labels of the panel in the warning colours. Does not depend on whether the panel is visible.
+    bool Warning() const noexcept { return FWarning; }
+    void SetWarning(bool warning);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    int FBorderWidth = 1;
+    int FBorderwidthNew = -1;
+    int FBorderLight = 30;
+    int FBorderDark = 70;
+    TBorderDirection FBorderDirection = bdUp;
+    bool FShowFrame = false;
+    bool FWarning = false;
+};

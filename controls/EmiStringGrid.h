@@ -1,0 +1,67 @@
+#pragma once
+
+#include <QColor>
+#include <QStringList>
+#include <QTableView>
+#include <functional>
+
+#include "foundation/Event.h"
+
+// A table of texts with a title row and a title column. It never edits by itself: the frame around it opens an editor
+// on the current cell when it is clicked or typed on. Cells are addressed (column, row) from 0, title cells included.
+//
+// The texts "_radiobutton_checked_", "_radiobutton_", "_checkbox_checked_" and "_checkbox_" are drawn as such boxes.
+class TEmiStringGrid : public QTableView {
+    Q_OBJECT
+public:
+    explicit TEmiStringGrid(QWidget* parent = nullptr);
+    ~TEmiStringGrid() override;
+
+    // A click on a data cell, or the keyboard, has set the current cell; fires also when it was current before.
+    TEvent<> OnClick;
+    TEvent<> OnDblClick;
+    // Every typed character, and Enter as 13. An editor that is opened here on a digit, "-", "." or "," starts with it.
+    TEvent<QChar> OnKeyPress;
+
+    // For long tables: the texts of the data cells, asked for only when they are painted.
+    std::function<QString(int column, int row)> OnGetText;
+
+    int ColCount() const noexcept;
+    int RowCount() const noexcept;
+    // At least one more than the title ones. The current cell is kept or limited; an open editor is cancelled.
+    void SetColCount(int count);
+    void SetRowCount(int count);
+    int FixedCols() const noexcept;
+    int FixedRows() const noexcept;
+    void SetFixedCols(int count);  // 0 or 1
+    void SetFixedRows(int count);  // 0 or 1
+
+    QString Cells(int column, int row) const;
+    void SetCells(int column, int row, const QString& text);
+    void SetColTitles(const QStringList& titles);  // into row 0, from column 0 on
+    void SetRowTitles(const QStringList& titles);  // into column 0, from row 0 on
+
+    // The current cell, never a title cell.
+    int Col() const noexcept;
+    int Row() const noexcept;
+    void SetCurrentCell(int column, int row);
+
+    void SetDefaultRowHeight(int height);  // sets all
+    void SetDefaultColWidth(int width);    // sets all
+    void SetRowHeights(int row, int height);
+    void SetColWidths(int column, int width);
+    void SetFixedColor(const QColor& color);
+    const QColor& FCellsColor() const noexcept;
+    void SetFCellsColor(const QColor& color);
+    void SetCellAlign(Qt::Alignment alignment);
+    void SetMultiLine(bool on);
+
+    // Where the cell is, in the coordinates of the grid; empty when it is scrolled out of view.
+    QRect CellRect(int column, int row) const;
+    int TextWidth(const QString& text) const;
+    int TextHeight(const QString& text) const;
+
+    // One repaint for a rebuild.
+    void BeginUpdate();
+    void EndUpdate();
+};

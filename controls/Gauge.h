@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QWidget>
+
+// A progress bar with the per cent in the middle. It repaints only when that number changes, so a sweep may set its
+// position for every point.
+class TGauge : public QWidget {
+    Q_OBJECT
+public:
+    explicit TGauge(QWidget* parent = nullptr);
+
+    int Maximum() const noexcept { return FMaximum; }
+    int Position() const noexcept { return FPosition; }
+    int Percent() const noexcept { return static_cast<int>(int64_t{100} * FPosition / FMaximum); }
+    void SetMaximum(int maximum);  // at least 1; the position becomes 0
+    void SetPosition(int position);
+
+    QSize sizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    int FMaximum = 1;
+    int FPosition = 0;
+};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QColor>
+#include <QListWidget>
+#include <functional>
+#include <optional>
+
+// A short list next to the clicked text: one click or Enter chooses an item, anything else closes it. It shows itself
+// when the event that made it has been handled, and removes itself.
+class TInplacedListBox : public QListWidget {
+    Q_OBJECT
+public:
+    // `top` and `left` in the owner's coordinates; the font is the owner's.
+    TInplacedListBox(QWidget* owner, std::function<void(int index)> onSelect, const QColor& text,
+                     const QColor& background, int minimumWidth, int top, int left);
+
+    // Asked before the choice is applied, as in TValueEntry.
+    std::function<bool()> TargetAlive;
+
+    void AddString(const QString& text);
+    void SetItemIndex(int index);  // the item chosen at the start; none by default
+    // For lists that open upwards: the list ends here instead of starting at `top`. In the owner's coordinates.
+    void SetBottomEdge(int y);
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <QHash>
+#include <QString>
+#include <QStringList>
+#include <functional>
+
+class QWidget;
+class TVxlButtonBar;
+class TVxlEditButton;
+class TVxlSpeedButton;
+
+// The soft-key menus as data. Each menu has one table file of bars and keys, and one source file that registers its
+// handlers by name; Load() builds all bars and binds everything.
+//
+// A table file is UTF-8 with one record a line: a kind, a name, a quoted caption, then attributes. Keys belong to the
+// bar above them. Empty lines and lines that start with "#" do not count.
+//
+//     bar bbStimulus "Stimulus" return=bbMain
+//     edit btStart "Start" delayed step=btStartIncrement
+//     key btSweepMode "Sweep Type" link=bbSweepMode
+//     bar bbSweepMode "Sweep Type" return=bbStimulus radio=btSweepModeClick
+//     radio btLin "Lin Freq" tag=0
+//     radio - "" tag=3 short="x3" glyph=1/2
+//
+// Kinds: bar; key; radio, one choice of its bar; edit, a value; text. A key named "-" gets the name of its bar, a dot
+// and its place from 0. H is the name of a handler, "-" stands for none:
+//
+//     bar            return=BAR   show=H hide=H   radio=H click handler of its radio keys
+//     all            sub="text" under the caption
+//     keys           tag=NUMBER   link=BAR   click=H   checked disabled noexport above below
+//     key, radio     short="text" glyph=1/2 cells of each row
+//     edit           get=H set=H step=H press=H   delayed plain small
+//     text           accept=H press=H
+//
+// What is left out: click is the key's name + "Click" for a key without link, and radio= of the bar for a radio key
+// without link; get and set are the name + "GetValue" and "SetValue"; press is "btMouseDown" on values; accept is the
+// name + "SetText".
+class TKeyTables {
+public:
+    TKeyTables();
+    ~TKeyTables();
+    TKeyTables(const TKeyTables&) = delete;
+    TKeyTables& operator=(const TKeyTables&) = delete;
+
+    // Handlers, registered before Load(). A second one under the same name replaces the first.
+    void HandleClick(const QString& name, std::function<void(TVxlSpeedButton* sender)> handler);
+    void HandleGet(const QString& name, std::function<double()> handler);
+    void HandleSet(const QString& name, std::function<void(double)> handler);
+    void HandleStep(const QString& name, std::function<void(double& value, int rate)> handler);
+    void HandlePress(const QString& name, std::function<bool(TVxlSpeedButton* sender)> handler);
+    void HandleText(const QString& name, std::function<void(const QString&)> handler);
+    void HandleBar(const QString& name, std::function<void()> handler);
+
+    // Reads all *.keys files of the folder and builds the bars in the panel, hidden. A faulty line or a missing handler
+    // is noted in Problems() and left out; the rest works.
+    void Load(QWidget& panel, const QString& folder = QStringLiteral(":/keys"));
+    const QStringList& Problems() const noexcept;  // "file:line: what"
+
+    // Bars and keys by name. An unknown name is a mistake in the program, which ends with a message.
+    TVxlButtonBar& Bar(const QString& name) const;
+    TVxlSpeedButton& Key(const QString& name) const;
+    TVxlEditButton& EditKey(const QString& name) const;
+};

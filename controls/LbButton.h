@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QAbstractButton>
+#include <QColor>
+
+#include "foundation/Event.h"
+
+// The push button of the small forms.
+class TLbButton : public QAbstractButton {
+    Q_OBJECT
+public:
+    explicit TLbButton(const QString& caption, QWidget* parent = nullptr);
+
+    TEvent<> OnClick;
+
+    void SetCaption(const QString& caption) { setText(caption); }
+    void SetColor(const QColor& color);
+    void SetHotTrackColor(const QColor& color);  // under the pointer
+    // Other than 0: after OnClick the button closes its dialog with this result.
+    void SetModalResult(int result) noexcept { FModalResult = result; }
+
+    QSize sizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QColor FColor{192, 192, 192};
+    QColor FHotTrackColor{166, 202, 240};
+    int FModalResult = 0;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QLineEdit>
+
+class QDialog;
+
+// An entry line for a number. It keeps the text that the program set or the user left last, and can go back to it.
+class TNumberBox : public QLineEdit {
+    Q_OBJECT
+public:
+    explicit TNumberBox(QWidget* parent = nullptr);
+
+    void SetText(const QString& text);
+    void UndoEdit();
+
+protected:
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    QString FKeptText;
+};
+
+// The number in the box, either separator allowed. When it is none the box goes back to its last text, takes the focus
+// again if asked to, and that text counts; 0 when it is no number either. With `absolute` the magnitude.
+double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack);
+
+// Keys of a form with number boxes: Enter in a box moves on to the next control; Escape undoes the entry in the box and
+// never closes the form.
+void InstallFormKeys(QDialog& form);

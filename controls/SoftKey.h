@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QAbstractButton>
+#include <QPointer>
+#include <QString>
+
+class TVxlButtonBar;
+
+// What the top key and the keys of a bar share: a caption, the present value under it, and a bar to go to. Text, check
+// mark and toggling of the base class stay unused. Every setter does nothing when the value is the same, so that a
+// refresh of hundreds of keys costs nothing where nothing changed.
+class TSoftKey : public QAbstractButton {
+    Q_OBJECT
+public:
+    const QString& Caption() const noexcept { return FCaption; }
+    const QString& SubCaption() const noexcept { return FSubCaption; }
+    TVxlButtonBar* Link() const noexcept { return FLink; }
+
+    void SetCaption(const QString& caption);
+    void SetSubCaption(const QString& subCaption);
+    void SetLink(TVxlButtonBar* bar);
+    void SetEnabled(bool enabled);
+
+    // As a press with the pointer; nothing while the key is hidden or disabled.
+    void Click();
+
+    QSize sizeHint() const override;
+
+protected:
+    explicit TSoftKey(QWidget* parent);
+
+    // What a completed press does.
+    virtual void Press() = 0;
+    // Caption, sub-caption or the like is another one.
+    virtual void TextChanged();
+    // Name of the key for screen readers, without the value.
+    virtual QString SpokenCaption() const;
+
+    bool event(QEvent* event) override;
+    void DrawTexts(QPainter& painter, const QRect& column, const QFont& captionFont, const QColor& caption,
+                   const QColor& value) const;
+    void DrawChevron(QPainter& painter, bool left, const QColor& color) const;
+
+private:
+    QString FCaption;
+    QString FSubCaption;
+    QPointer<TVxlButtonBar> FLink;
+};

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "controls/SoftKey.h"
+#include "foundation/Event.h"
+
+// The top key of a bar: names the bar and leads back. It takes the keyboard for the whole bar.
+class TVxlButton : public TSoftKey {
+    Q_OBJECT
+public:
+    explicit TVxlButton(TVxlButtonBar* bar);
+
+    TEvent<> OnClick;  // before the return
+
+protected:
+    void Press() override;
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    TVxlButtonBar& FBar;
+};
