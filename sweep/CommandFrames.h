@@ -1,0 +1,20 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+enum class TModelKind;
+
+// How values travel in command frames, shared by all families.
+
+// Point codes count modulo this number; larger indexes need a second word.
+constexpr int PointCodeModulus = 0x3F00;
+
+// A filter width in Hz: its first two digits in the low byte, the power of ten that they are multiplied with above.
+uint16_t IfBandwidthCode(int hz) noexcept;
+
+// One setting of a fractional synthesizer.
+std::array<uint8_t, 6> PackSynthesizerWord(int r, int integer, int frac, int mod) noexcept;
+
+// The delay of a point, ms, in ticks of the family's clock. What the frame has no room for becomes the longest delay.
+uint32_t DelayTicks(double ms, TModelKind kind) noexcept;

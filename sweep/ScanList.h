@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "instrument/Frames.h"
+#include "model/Range.h"
+
+struct TScannerModule;
+
+// One channel of the sweep with all the frames that measure it once. The frames are built when they are first needed
+// and sent unchanged with every sweep until something that they depend on changes.
+struct TScanItem {
+    TRange* Range = nullptr;            // not owned; null when the channel has gone since the list was made
+    std::vector<TCmdRequest> Commands;  // ends with the closing frame, whose answer ends the item
+
+    // Of the range and of its synthesizer planner, when the frames were built; 0 = never.
+    uint64_t PointsRevision = 0;
+    uint64_t FrameRevision = 0;
+    uint64_t PlannerRevision = 0;
+};
+
+// The families' frames, appended to `frames`: every settings frame stands before the first point that needs it.
+// FramesZM4800.cpp holds this one.
+void AppendZM4800Frames(const TScannerModule& module, TRange& range, std::vector<TCmdRequest>& frames);
+
+// Calls add(pass, last, point) for the frames of one sweep of `range` in the order of measurement: all points of each
+// pass, then the closing frame, which repeats the settings of the last point. In power-measurement mode it is the one
+// point whose turn it is, without a closing frame.
+template <class F>
+void ForEachFrame(const TRange& range, int passes, F&& add) {
+    const int count = range.PointCount();
+    if (range.PowerMeasurement()) {
+        add(0, false, std::clamp(range.StepIndex, 0, count - 1));
+        return;
+    }
+    const bool reverse = range.Settings().ReverseScan;
+    for (int pass = 0; pass < passes; ++pass)
+        for (int i = 0; i < count; ++i) add(pass, false, reverse ? count - 1 - i : i);
+    add(0, true, reverse ? 0 : count - 1);
+}

@@ -1,0 +1,320 @@
+#pragma once
+
+#include <QByteArray>
+#include <QCoroTask>
+#include <QString>
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "foundation/Event.h"
+#include "foundation/FObject.h"
+#include "foundation/Waits.h"
+#include "instrument/Frames.h"
+#include "instrument/ScannerThreads.h"
+#include "sweep/ScanList.h"
+#include "sweep/SweepServices.h"
+
+class TFastIni;
+class TRange;
+struct TScannerModule;
+struct TSourceSetting;
+
+// HOLD: nothing is measured. WAIT: armed, waiting for a trigger. MEAS: measuring.
+enum class TScannerState : int { Hold, Wait, Meas };
+// Single becomes Hold when its sweep has ended.
+enum class TTriggerMode : int { Hold, Single, Continuous };
+enum class TTriggerSource : int { Int, Ext, Bus, Enc };
+enum class TTriggerOutFunction : int { BSET, BSAM, ASAM, RTRG, ESWP, MEAS, PLIM };
+enum class TAnswerResult : int { ItemEnd = -1, Ignored = 0, Point = 1 };
+
+// Instrument memory with the checksum behind it. `Next` is the address that the reading reached, good or not.
+struct TCheckedBlock {
+    bool Good = false;
+    QByteArray Data;
+    uint32_t Next = 0;
+};
+
+// The sweep engine: sends the active channels' frames to the instrument, one channel after the other, hands the answers
+// to the reduction, and tells when a sweep has ended. What then follows is up to the handler of OnSweepDone.
+//
+// It lists all ranges, which belong to their channels and procedures; a range enters itself and leaves when it dies,
+// also in the middle of a sweep. Handlers of all events may change settings, stop and start the sweep, delete ranges
+// or close the link.
+class TScanner : public TFContainer {
+public:
+    explicit TScanner(TScannerModule& module);
+    ~TScanner() override;
+
+    // Sweep ------------------------------------------------------------------------------------------------------
+
+    // Starts a sweep as the trigger source says. `item` counts with the internal trigger only: the sweep goes on at
+    // this index of ScanItems().
+    void StartSweep(int item);
+    void StartItem(int item);
+    // The bus trigger: starts the sweep that waits for it.
+    void Trigger();
+    void StopSweep();
+    // As StopSweep, but also clears the link when nothing seems to be in flight.
+    void AbortSweep();
+
+    TScannerState State() const noexcept { return FState; }
+    QString GetStateName() const;  // "HOLD", "WAIT", "MEAS"
+    // True when the state is reached, at once when it is there already; false when the link is lost or at the
+    // shut-down.
+    QCoro::Task<bool> WaitForState(TScannerState state);
+
+    TTriggerMode TriggerMode() const noexcept { return FTriggerMode; }
+    void SetTriggerMode(TTriggerMode mode);
+    // Procedures measure at once, whatever the trigger source.
+    bool ForceInternalTrigger() const noexcept { return FForceInternalTrigger; }
+    void SetForceInternalTrigger(bool on);
+
+    // The channels in the sweep, in the order of measurement: the active ones when the list was last rebuilt.
+    std::span<const TScanItem> ScanItems() const noexcept { return FScanItems; }
+    int CurrentItem() const noexcept { return FCurrentItem; }
+    // To be called after any change of what is swept, between StopSweep and StartSweep. Ends a TSweepWait. The frames
+    // themselves are built when they are first sent.
+    void RebuildScanList();
+    // Builds the frames of all channels that have none or old ones.
+    void EnsureScanList();
+    // Rebuilds the points of every range, then the scan list.
+    void RebuildAll();
+    void RestartAveraging();
+    // Takes all active ranges out of the sweep and back in. Calls nest; the scan list is the caller's to rebuild.
+    void LockRanges();
+    void UnlockRanges();
+
+    // Some range measures with the power meter; while it is being opened it is not ready yet.
+    bool PowerMeterInUse() const noexcept { return FPowerMeterInUse; }
+    bool PowerMeterOpening() const noexcept { return FPowerMeterOpening; }
+
+    void OnDataReady();
+    TAnswerResult ProcessAnswer(const TReply& answer);
+
+    // Seconds from one end of a sweep to the next, the mean or the maximum as SweepTimeMethod says.
+    double GetSweepTime() const noexcept { return FSweepTimeMethod == 0 ? FSweepTimeMean : FSweepTimeMax; }
+    void MarkSweepTimeReset() noexcept { FSweepTimeResetPending = true; }
+    bool DisplaySweepTime() const noexcept { return FDisplaySweepTime; }
+    void SetDisplaySweepTime(bool on);
+    int SweepTimeMethod() const noexcept { return FSweepTimeMethod; }  // 0 mean, 1 maximum
+    void SetSweepTimeMethod(int method);
+
+    // What the instrument reports -----------------------------------------------------------------------------------
+
+    double GetTemperature() const noexcept { return FTemperature; }  // degrees Celsius
+    bool LevelOverload() const noexcept { return FLevelOverload; }   // a receiver is above its range
+    bool PowerTrip() const noexcept { return FPowerTrip; }           // an overload has switched the source off
+    bool Port1Overload() const noexcept { return FPort1Overload; }
+    bool Port2Overload() const noexcept { return FPort2Overload; }
+    bool SyncFail() const noexcept { return FSyncFail; }
+
+    // Settings -----------------------------------------------------------------------------------------------------
+
+    TTriggerSource TriggerSource() const noexcept { return FTriggerSource; }
+    int TriggerEvent() const noexcept { return FTriggerEvent; }        // 0 a trigger per sweep, 1 per point
+    int TriggerPolarity() const noexcept { return FTriggerPolarity; }  // 0 NEG, 1 POS
+    int TriggerPosition() const noexcept { return FTriggerPosition; }  // 0 BSAM, 1 BSET
+    double TriggerDelay() const noexcept { return FTriggerDelay; }     // s
+    void SetTriggerSource(TTriggerSource source);
+    void SetPointTrigger(int event);
+    void SetExtTriggerSlope(int polarity);
+    void SetExtTriggerPosition(int position);
+    void SetExtTriggerDelay(double seconds);
+
+    bool TriggerOutEnable() const noexcept { return FTriggerOutEnable; }
+    int TriggerOutPolarity() const noexcept { return FTriggerOutPolarity; }  // 0 NEG, 1 POS
+    TTriggerOutFunction TriggerOutPosition() const noexcept { return FTriggerOutPosition; }
+    int TriggerOutPort() const noexcept { return FTriggerOutPort; }  // 0, 1: the condition of a manual pulse
+    void SetTriggerOutEnabled(bool on);
+    void SetTriggerOutPolarity(int polarity);
+    void SetTriggerOutFunction(TTriggerOutFunction function);
+    void SetTriggerOutPort(int port);
+    double GetTriggerOutPulseWidth() const noexcept;  // s, of the present function
+    void SetTriggerOutPulseWidth(double seconds);
+
+    int ReferenceSource() const noexcept { return FReferenceSource; }  // 0 INT, 1 EXT
+    void SetReferenceSource(int source);
+    bool DisableRFOut() const noexcept { return FDisableRFOut; }
+    void SetDisableRFOut(bool off);
+    bool OverloadDetect() const noexcept { return FOverloadDetect; }
+    void SetOverloadDetect(bool on);
+    bool GetStandby() const noexcept;  // only some models have one
+    QCoro::Task<> SetStandby(bool on);
+
+    // The settings as remote clients name them. A text counts by its beginning, in any letter case; one that is no name
+    // throws TAbortError.
+    QString GetTriggerSourceName() const;
+    QString GetTriggerOutFunctionName() const;
+    QString GetTriggerOutPolarityName() const;
+    QString GetExtTriggerSlopeName() const;
+    QString GetExtTriggerPositionName() const;
+    QString GetReferenceSourceName() const;
+    void SetTriggerSourceName(const QString& name);
+    void SetTriggerOutFunctionName(const QString& name);
+    void SetTriggerOutPolarityName(const QString& name);
+    void SetExtTriggerSlopeName(const QString& name);
+    void SetExtTriggerPositionName(const QString& name);
+    void SetReferenceSourceName(const QString& name);
+
+    void WriteScannerSettings(TFastIni& ini) const;
+    // Takes the settings over without an event or a restart of the sweep: the reader of the state does that once.
+    void ReadScannerSettings(const TFastIni& ini);
+
+    // Source codes of ZM4800 points while no power table gives better ones. The power procedures set them.
+    uint16_t DefaultLevelCode = 800;
+    uint16_t DefaultAttenuator = 0;
+    // Level and attenuator of one such point: frequency in MHz at the port, power in dBm.
+    TSourceSetting PointLevelWords(const TRange& range, int point, double f, double power, int attenuator) const;
+
+    // Connection ---------------------------------------------------------------------------------------------------
+
+    // The link is up; commands can be sent. OnReady comes when the start-up is through.
+    bool Connected() const noexcept { return FConnected; }
+    // Grows with each connection: a procedure that finds another number after a wait works for one that has gone.
+    int ConnectionNumber() const noexcept { return FConnectionNumber; }
+    void Connect();
+    void CloseLink();
+
+    uint32_t SerialNumber() const noexcept;  // 0 while not connected
+    void SetSerialNumber(uint32_t serial);
+
+    // Commands that act at once; nothing happens while not connected.
+    void SendRfOutput(bool on);
+    void SendOverloadDetect(bool on);
+    void SendSynthesizerRegister(uint32_t word);
+    void SendReferenceSource();
+    void SendTriggerOutput();
+    // With the function PLIM on models that have it: a pulse for each output condition.
+    void SendTriggerOutputPulse(bool first, bool second);
+    QCoro::Task<> SendHardwareInit();
+    QCoro::Task<> SendAdcAdjustStep();
+
+    // Instrument memory: what came, which may be less than asked for.
+    QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count);
+    QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
+
+    // What the calibration procedures do for the engine. Never null: who leaves puts back what was there before.
+    TSweepServices* Services;
+
+    // Events -------------------------------------------------------------------------------------------------------
+
+    TEvent<> OnReady;          // the start-up after a connection is through
+    TEvent<> OnNotReady;       // the link is lost or closed
+    TEvent<> OnLoading;        // an instrument was chosen
+    TEvent<> OnNewHardware;    // it is of another model than the program is set up for
+    TEvent<> OnChange;         // a setting changed
+    TEvent<> OnOverload;       // an indication of overload changed
+    TEvent<> OnSweepStart;     // a sweep was asked for, or the link was lost
+    TEvent<> OnStateChange;    // for the status registers
+    TEvent<> OnStateEvent;     // for automation clients, after OnStateChange
+    TEvent<> OnSweepComplete;  // a sweep has ended, before OnSweepDone
+    // The same; the handler starts the next sweep. Procedures that measure take it out and put it back.
+    TEvent<> OnSweepDone;
+
+    void Remove(TFObject* item) noexcept override;
+
+private:
+    // Scanner.cpp
+    void SetScannerState(TScannerState state);
+    void ArmExternalTrigger();
+    void ResyncLink();
+    void SendItem(int item);
+    TAnswerResult ProcessDataAnswer(const TReply& answer);
+    void FinishItem();
+    void NextItem();
+    void CountSweepTime();
+    QCoro::Task<> AdjustFrequencyOffset(TRange* range);
+    QCoro::Task<> MeasurePower(TRange* range);
+    bool TriggerOutside() const noexcept {
+        return FTriggerSource == TTriggerSource::Ext || FTriggerSource == TTriggerSource::Enc;
+    }
+
+    // ScanList.cpp
+    TRange* RangeOfItem(int item) const noexcept;
+    void EnsureItem(TScanItem& item);
+    void BuildItemCommands(TScanItem& item);
+    uint64_t PlannerRevision() const noexcept;
+    QCoro::Task<> OpenPowerMeter();
+
+    // CommandFrames.cpp
+    void SendCommand(const TCmdRequest& frame);
+
+    // ScannerSettings.cpp
+    void Restart();
+    QCoro::Task<> SendStandby(bool on);
+
+    // ScannerConnection.cpp
+    void OnThreadsConnected();
+    void OnThreadsDisconnected();
+    QCoro::Task<> InitializeAfterConnect();
+    QCoro::Task<> ApplyStoredTrim();
+    QCoro::Task<> SendAndWait(uint16_t opcode, std::chrono::milliseconds time);
+
+    // DeviceMemory.cpp
+    QCoro::Task<> ReadSerialNumber();
+    QCoro::Task<> ReadUsbIdentity();
+
+    TScannerModule& FModule;
+    std::unique_ptr<TScannerThreads> FLink;
+    bool FConnected = false;
+    int FConnectionNumber = 0;
+
+    std::vector<TScanItem> FScanItems;
+    int FCurrentItem = 0;
+    // Counts starts and stops: work that finds another number after an event or a wait belongs to an older sweep.
+    uint64_t FRun = 0;
+    bool FItemPending = false;  // the instrument has frames whose answers are still to come
+    std::vector<TRange*> FLockedRanges;
+    int FLockCount = 0;
+    bool FPowerMeterInUse = false;
+    bool FPowerMeterOpening = false;
+
+    // Answers taken from the link and not processed yet begin at FNextAnswer.
+    std::vector<TReply> FAnswers;
+    size_t FNextAnswer = 0;
+
+    TScannerState FState = TScannerState::Hold;
+    std::array<TWaitEvent, 3> FStateReached;
+
+    // Squares of the largest amplitudes since the last end of an item.
+    double FMaxLevelA = 0;
+    double FMaxLevelB = 0;
+    bool FLevelOverload = false;
+    bool FPowerTrip = false;
+    bool FPort1Overload = false;
+    bool FPort2Overload = false;
+    bool FSyncFail = false;
+    double FTemperature = 0;
+    int FTemperatureCount = 0;
+
+    TStopwatch FSweepStart;
+    double FSweepTimeMean = 1;
+    double FSweepTimeMax = 1;
+    bool FSweepTimeResetPending = true;
+    int FSweepCount = 0;
+    bool FDisplaySweepTime = false;
+    int FSweepTimeMethod = 0;
+
+    TTriggerMode FTriggerMode = TTriggerMode::Continuous;
+    TTriggerSource FTriggerSource = TTriggerSource::Int;
+    bool FForceInternalTrigger = false;
+    int FTriggerEvent = 0;
+    int FTriggerPolarity = 0;
+    int FTriggerPosition = 0;
+    double FTriggerDelay = 0;
+    bool FTriggerOutEnable = false;
+    int FTriggerOutPolarity = 0;
+    TTriggerOutFunction FTriggerOutPosition = TTriggerOutFunction::BSET;
+    int FTriggerOutPort = 0;
+    double FTriggerOutPulseWidth = 1e-6;
+    double FPlimDuration = 1e-3;
+    int FReferenceSource = 0;
+    bool FDisableRFOut = false;
+    bool FOverloadDetect = false;
+    bool FStandby = true;
+};

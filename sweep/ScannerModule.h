@@ -1,0 +1,22 @@
+#pragma once
+
+#include "calibration/CorrectionSwitches.h"
+#include "calibration/FactoryData.h"
+#include "sweep/Scanner.h"
+#include "sweep/SweepWait.h"
+
+class TCalKitsModule;
+struct TInstrument;
+
+// What there is one of in the sweep engine. Made after the calibration kits, gone before them.
+struct TScannerModule {
+    explicit TScannerModule(TCalKitsModule& calKits);
+
+    TInstrument& Instrument;
+    TCalKitsModule& CalKitsModule;
+
+    TCorrectionSwitches Switches;
+    TFactoryData Factory;
+    TSweepWait Wait;
+    TScanner Scanner;
+};

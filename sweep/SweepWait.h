@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QString>
+
+#include "foundation/Event.h"
+#include "foundation/Waits.h"
+
+struct TScannerModule;
+
+// One complete sweep for a procedure that needs its data. There is one such wait at a time in the program.
+class TSweepWait {
+public:
+    explicit TSweepWait(TScannerModule& module) noexcept : FModule(module) {}
+
+    // Starts the sweep anew and waits until every channel is measured and averaged. True when it is; false when it was
+    // cancelled or stopped by somebody else, when the link or the power meter failed, at the shut-down, and at once
+    // while another wait is running. `title` is the caption of the progress; a quiet wait shows none.
+    // TScanner::OnSweepDone is taken out meanwhile and put back at the end.
+    QCoro::Task<bool> Wait(QString title, bool quiet);
+
+    // Ends the wait with false. True when one was running: its procedure goes on to clean up, so the caller returns at
+    // once and starts nothing. `silent`: OnCancelled is not fired.
+    bool Cancel(bool silent = false);
+
+    bool IsWaiting() const noexcept { return FState != TState::Idle; }
+
+    TEvent<const QString&, int, int> OnProgress;  // title, points done, points in all; an empty title hides it
+    TEvent<> OnCancelled;
+
+private:
+    enum class TState { Idle, Waiting, Cancelled, Done };
+
+    void SweepDone();
+    void ShowProgress(const QString& title);
+
+    TScannerModule& FModule;
+    TState FState = TState::Idle;
+    TWaitEvent FEnd;
+};
