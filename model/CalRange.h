@@ -1,0 +1,72 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <span>
+#include <vector>
+
+#include "model/Points.h"
+
+class TRange;
+
+enum class TCalMethod : int { None, ThruResponse, OpenResponse, ShortResponse, FullOnePort, EnhancedResponse };
+
+// "RT", "RO", "RS", "F1", "OP"; empty for none.
+QString CalMethodLabel(TCalMethod method);
+
+// The error terms that correct one pair of ports; those of an ideal system to begin with.
+struct TPairTerms {
+    TComplex PortTerm1 = 1;  // reflection tracking
+    TComplex PortTerm2 = 0;  // directivity
+    TComplex PortTerm3 = 0;  // source match
+    TComplex PathTerm1 = 1;  // transmission tracking
+    TComplex PathTerm2 = 0;  // isolation
+};
+
+// Error terms of a calibration on a grid of ascending frequencies. A pair of receiving port r and source port s without
+// a method reads as ideal, whatever terms it holds.
+class TCalRange {
+public:
+    TCalRange() = default;
+    explicit TCalRange(const TRange& range);
+
+    int Count() const noexcept { return static_cast<int>(FFrequency.size()); }
+    const std::vector<double>& Frequency() const noexcept { return FFrequency; }  // MHz
+
+    // Terms by column; port terms lie at the pair (s, s).
+    const TPairColumns& PortTerm1() const noexcept { return FPortTerm1; }
+    const TPairColumns& PortTerm2() const noexcept { return FPortTerm2; }
+    const TPairColumns& PortTerm3() const noexcept { return FPortTerm3; }
+    const TPairColumns& PathTerm1() const noexcept { return FPathTerm1; }
+    const TPairColumns& PathTerm2() const noexcept { return FPathTerm2; }
+
+    void SetPortTerm1(int s, int i, TComplex value) { FPortTerm1.Set(s, s, i, value); }
+    void SetPortTerm2(int s, int i, TComplex value) { FPortTerm2.Set(s, s, i, value); }
+    void SetPortTerm3(int s, int i, TComplex value) { FPortTerm3.Set(s, s, i, value); }
+    void SetPathTerm1(int r, int s, int i, TComplex value) { FPathTerm1.Set(r, s, i, value); }
+    void SetPathTerm2(int r, int s, int i, TComplex value) { FPathTerm2.Set(r, s, i, value); }
+
+    TCalMethod GetCalType(int r, int s) const noexcept { return FCalType[Index(r)][Index(s)]; }
+    void SetCalType(int r, int s, TCalMethod method) noexcept { FCalType[Index(r)][Index(s)] = method; }
+    QString GetCalTypeLabel(int r, int s) const { return CalMethodLabel(GetCalType(r, s)); }
+
+    // The last interval that begins at or below f, limited to the grid. Needs two points.
+    int FindInterval(double f) const noexcept;
+
+    // The terms at any frequency; outside the grid the first or last interval is extended.
+    TPairTerms InterpolateTerms(int r, int s, double f) const noexcept;
+    TPairTerms InterpolatePortTerms(int s, double f) const noexcept;
+    TComplex InterpolatePathTerm1(int r, int s, double f) const noexcept;
+
+private:
+    friend TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies);
+
+    static constexpr size_t Index(int port) noexcept { return static_cast<size_t>(port); }
+
+    std::vector<double> FFrequency;
+    TPairColumns FPortTerm1{1}, FPortTerm2{0}, FPortTerm3{0};
+    TPairColumns FPathTerm1{1}, FPathTerm2{0};
+    std::array<std::array<TCalMethod, 2>, 4> FCalType{};
+};
+
+TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies);

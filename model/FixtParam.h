@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QString>
+#include <span>
+#include <vector>
+
+#include "foundation/ComplexMaths.h"
+
+struct TTwoPort {
+    TComplex S11, S21, S12, S22;
+};
+
+// Measured or stored data of a network with one or two ports. Ask PointCount() before using it.
+class TFixtParam {
+public:
+    const std::vector<double>& Frequencies() const noexcept { return FFrequencies; }  // MHz, in the order given
+    const std::vector<TComplex>& S11() const noexcept { return FS11; }                // also the data of a one-port
+    const std::vector<TComplex>& S21() const noexcept { return FS21; }
+    const std::vector<TComplex>& S12() const noexcept { return FS12; }
+    const std::vector<TComplex>& S22() const noexcept { return FS22; }  // also a second place for one-port data
+    bool TwoPort() const noexcept { return FTwoPort; }
+
+    void Clear() noexcept;
+    // 0 when there are no data or the columns have different lengths.
+    int PointCount() const noexcept;
+
+    // Frequencies in Hz. Fewer than two points, or columns of different lengths, leave the network empty.
+    void SetOnePortData(std::span<const double> hz, std::span<const TComplex> values, bool intoS22 = false);
+    void SetTwoPortData(std::span<const double> hz, std::span<const TComplex> s11, std::span<const TComplex> s21,
+                        std::span<const TComplex> s12, std::span<const TComplex> s22);
+
+    // Magnitude and phase between the two points around the frequency; outside the data the first or last interval is
+    // extended. 1e-8 without data. A one-port has no transmission: 0.
+    TTwoPort InterpolateTwoPort(double mhz) const noexcept;
+    TComplex InterpolateOnePort(double mhz, bool useS22 = false) const noexcept;
+
+    // Read a Touchstone file; false when it is none, and the network is empty then. ReadTouchstone goes by the
+    // extension: .s1p or anything else.
+    bool ReadTouchstone1Port(const QString& fileName);
+    bool ReadTouchstone2Port(const QString& fileName);
+    bool ReadTouchstone(const QString& fileName);
+
+private:
+    struct TPlace {
+        size_t Lower = 0, Upper = 0;
+        double T = 0;
+    };
+    TPlace Find(double mhz) const noexcept;
+    TComplex At(const std::vector<TComplex>& column, const TPlace& place) const noexcept;
+    void SetFrequencies(std::span<const double> hz);
+
+    std::vector<double> FFrequencies;
+    std::vector<TComplex> FS11, FS21, FS12, FS22;
+    bool FTwoPort = false;
+    bool FAscending = true;
+};

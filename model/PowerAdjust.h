@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QByteArray>
+#include <QByteArrayView>
+#include <vector>
+
+class TRange;
+
+struct TPowerAdjPoint {
+    double Frequency = 0;   // MHz
+    double Adjustment = 0;  // dB, measured level minus the power that was set
+};
+
+// Source power correction over ascending frequencies, made by a power calibration.
+class TPowerAdjust {
+public:
+    bool Valid() const noexcept { return FValid; }
+    const std::vector<TPowerAdjPoint>& Points() const noexcept { return FPoints; }
+    int Count() const noexcept { return static_cast<int>(FPoints.size()); }
+
+    // Points that do not exist read as 0 and are not written.
+    double GetPointValue(int i) const noexcept;
+    double GetPointFrequency(int i) const noexcept;
+    void SetPointValue(int i, double value) noexcept;
+
+    void Reset() noexcept;
+    // From the levels that a sweep has measured at port 1.
+    void BuildFromMeasurement(const TRange& range);
+
+    // The last interval that begins at or below f, limited to the table. Needs two points.
+    int FindInterval(double f) const noexcept;
+    // Outside the table its first or last value holds.
+    double Interpolate(double f) const noexcept;
+
+    // The form of state files, with a checksum. A damaged block is refused and leaves the table empty and not valid.
+    QByteArray WriteToStream() const;
+    bool ReadFromStream(QByteArrayView stream);
+
+private:
+    friend TPowerAdjust TPowerAdjustOnRange(const TRange& range);
+
+    std::vector<TPowerAdjPoint> FPoints;
+    bool FValid = false;
+    QByteArray FHeaderText = QByteArray(20, '\0');
+};
+
+// A valid table of zeros on the points of a channel.
+TPowerAdjust TPowerAdjustOnRange(const TRange& range);

@@ -1,0 +1,400 @@
+#pragma once
+
+#include <QByteArray>
+#include <QByteArrayView>
+#include <QString>
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "foundation/Event.h"
+#include "foundation/FObject.h"
+#include "instrument/Device.h"
+#include "model/CalKits.h"
+#include "model/CalRange.h"
+#include "model/FixtParam.h"
+#include "model/Points.h"
+#include "model/PowerAdjust.h"
+#include "model/RangeSettings.h"
+
+// The stimulus of a channel and its measured points.
+//
+// A setter limits and stores its value, marks what depends on it, and fires the events; nothing is computed. The list
+// of points and the results are brought up to date by whoever reads them next. A value that does not change does
+// nothing.
+//
+// Frequencies are in MHz, powers in dBm, bandwidths in Hz, delays and times in ms. Ports and points count from 0: r is
+// a receiving port 0..3, s a source port 0..1, p a port 0..3, i a point, b a row of the segment table.
+class TRange : public TFObject {
+public:
+    // Made by New, with the sweep engine as owner.
+    explicit TRange(TCalKitsModule& kits);
+    ~TRange() override;
+
+    TInstrument& Instrument() const noexcept { return FKits.Instrument(); }
+    TCalKitsModule& Kits() const noexcept { return FKits; }
+
+    const TRangeSettings& Settings() const noexcept { return FSettings; }
+
+    // The list and its results, up to date. References hold until the next setter.
+    const TFPoints& Points() const;
+    TFPoints& MutablePoints();
+    int PointCount() const { return Points().Count(); }
+    // Places at which the list lacks a point, because the synthesizers cannot be set to its frequency.
+    const std::vector<int>& MarkedPoints() const;
+
+    // They grow when another list of points, other command frames or other results are to be had.
+    uint64_t PointsRevision() const noexcept { return FPointsRevision; }
+    uint64_t FrameRevision() const noexcept { return FFrameRevision; }
+    uint64_t DataRevision() const noexcept { return FDataRevision; }
+
+    // ---- Events
+
+    TEvent<> OnChange;   // a setting has changed
+    TEvent<> OnRestart;  // the measured data are no longer valid
+    TEvent<>
+        OnPointsBuilt;     // a new list exists, without corrections: the place to call BuildCalRange, BuildPowerAdjust
+    TEvent<> OnPointDone;  // the results of CurrentPoint are final
+    TEvent<> OnSweepDone;  // those of all points
+    TEvent<> OnDataUpdated;  // results have changed without OnPointDone for each, or a batch of answers is in
+
+    // ---- Update and sweep
+
+    // Between the two, which nest, nothing is marked and OnRestart waits. Better use TRangeUpdate.
+    void BeginUpdate() noexcept { ++FUpdateCount; }
+    void EndUpdate();
+    // Marks the whole list.
+    void RebuildPoints();
+
+    bool Active() const noexcept { return FActive; }  // takes part in the sweep
+    void SetActive(bool value) noexcept;
+    bool ApplyCorrections() const noexcept { return FApplyCorrections; }  // extension, conversion, fixtures
+    void SetApplyCorrections(bool value) noexcept;
+    void SetStepIndex(int i) noexcept { StepIndex = i; }
+
+    const std::array<bool, 2>& SourcePortUsed() const noexcept { return FSourcePortUsed; }
+    void SetSourcePortUsed(int s, bool value);
+    bool PowerMeasurement() const noexcept { return FPowerMeasurement; }
+    void SetPowerMeasurement(bool value);
+    int PowerMeasurementPort() const noexcept { return FPowerMeasurementPort; }
+    void SetPowerMeasurementPort(int s);
+    bool VCOCalibrationMode() const noexcept { return FVCOCalibrationMode; }
+    void SetVCOCalibrationMode(bool value) noexcept;
+    int VCOCalibrationState() const noexcept { return FVCOCalibrationState; }  // points of the first VCO table
+
+    bool Busy = false;          // answers are dropped
+    int CurrentPoint = 0;       // finished last
+    int StepIndex = 0;          // measured next in the point-by-point modes
+    bool PowerCalMode = false;  // factory power calibration, QJ only
+    int PowerCalStage = 0;      // 0..2
+    bool LimitPass = false;     // outcome of the limit tests
+    bool LimitFail = false;
+    uint32_t FOMAdjustTime = 0;               // ms, last new list or last adjustment of the frequency offset
+    std::vector<double> ReceiverCorrections;  // a factor for each point
+
+    // Results from the corrected values: extension, conversion, fixtures; then OnPointDone.
+    void FinishPoint(int s, int i);
+    // OnSweepDone, then the averaging goes on.
+    void FinishRangeSweep();
+
+    void SetPointRawValue(int r, int s, TComplex value, int i) { MutablePoints().Raw.Set(r, s, i, value); }
+    void SetPointCorrectedValue(int r, int s, TComplex value, int i) { MutablePoints().Corrected.Set(r, s, i, value); }
+    void SetPointResult(int r, int s, TComplex value, int i) { MutablePoints().Result.Set(r, s, i, value); }
+    void SetPointAuxValue(int s, int i, TComplex value);
+    void SetPointLevel(int s, int i, double dbm);
+    double GetPointLevel(int s, int i) const;
+
+    // ---- Stimulus
+
+    double GetMinFrequencyLimit() const;
+    double GetMaxFrequencyLimit() const;
+    double GetMinPowerLimit() const;
+    double GetMaxPowerLimit() const;
+
+    double GetCenterFrequency() const noexcept { return (FSettings.MinFrequency + FSettings.MaxFrequency) * 0.5; }
+    double GetFrequencySpan() const noexcept { return FSettings.MaxFrequency - FSettings.MinFrequency; }
+    double GetCenterPower() const noexcept { return (FSettings.MinPower + FSettings.MaxPower) * 0.5; }
+    double GetPowerSpan() const noexcept { return FSettings.MaxPower - FSettings.MinPower; }
+    int GetPoints() const noexcept { return FSettings.SweepMode == TSweepMode::VVM ? 2 : FSettings.NPoints; }
+    QString GetSweepModeName() const;
+
+    // A sweep over time: at one frequency.
+    bool IsZeroSpan() const noexcept;
+    double GetPointDelay(int i) const;
+    double GetPointTime(int i) const;
+    double GetSweepTime() const;
+
+    void SetStartFrequency(double mhz);
+    void SetStopFrequency(double mhz);
+    void SetCenterFrequency(double mhz);
+    void SetFrequencySpan(double mhz);
+    void SetFreqCenterPriority(bool value);
+    void SetFixedFrequency(double mhz);
+    void SetVVMFrequency(double mhz);
+    void SetVVMMeasMode(TVVMMeasMode mode);
+
+    void SetPoints(int count);
+    void SetSweepMode(TSweepMode mode);
+    // LIN, LOG, VVM, SEGM, POW, or the beginning of one. Throws TAbortError 206.
+    void SetSweepModeName(const QString& name);
+    void SetIFBW(int hz);
+    void SetPointDelay(double ms);
+    void SetSweepTime(double ms);
+    void SetReverseScan(bool value);
+
+    void SetOutputPower(double dbm);
+    void SetPowerSlope(double dbPerGHz);
+    void SetStartPower(double dbm);
+    void SetStopPower(double dbm);
+    void SetCenterPower(double dbm);
+    void SetPowerSpan(double db);
+    void SetPowerCenterPriority(bool value) noexcept { FSettings.PowerCenterPriority = value; }
+
+    void SetAverageEnabled(bool value);
+    void SetAverageFactor(int factor);
+    int AverageCounter() const noexcept { return FAverageCounter; }  // sweeps averaged so far
+    void SetAverageCounter(int count);                               // 0 starts the averaging anew
+
+    // Some analyzers cannot use a wide filter at a low frequency.
+    int LimitIFBWForFrequency(int ifbw, double hz) const;
+
+    // ---- Points
+
+    // The frequency that the sweep type wants at a point.
+    double GridFrequency(int i) const;
+    // The interval of the list that holds a stimulus, a power in a power sweep: 0 to PointCount() - 2.
+    int FindPointIndex(double x) const;
+    // Marks the results, which follow from the corrected values anew.
+    void ReapplyFixtureSimulation();
+
+    // ---- Frequency offset. Ports 0 and 1; another one throws TAbortError 221
+
+    double PortFrequency(int port, double f) const;
+    double PortFrequencyAdjustment(int port) const;
+    double StimulusFrequency(int port, double fPort) const;
+
+    void SetFOMState(bool value);
+    void SetFOMOffset(int port, double mhz);
+    void SetFOMMultiplier(int port, int value);
+    void SetFOMDivider(int port, int value);
+    void SetFOMAdjust(bool value);
+    void SetFOMAutoAdjust(bool value);
+    void SetFOMAdjustPort(int port);
+    void SetFOMAdjustPeriod(int index);
+    void SetFOMAdjustValue(int port, double mhz);
+    // Choose multiplier and offset so that the port begins or ends there. Return whether that changed anything; the
+    // caller then calls RebuildPoints and fires OnChange.
+    bool SetPortStartFrequency(int port, double mhz);
+    bool SetPortStopFrequency(int port, double mhz);
+
+    // ---- Port extension. Ports 0 to 3; another one throws TAbortError 200
+
+    void SetPortExtensionsEnabled(bool value);
+    double GetPortExtension(int p) const;  // s
+    void SetPortExtension(int p, double s);
+
+    // The port that the following ones address.
+    void SetExtSelectPort(int p);
+    bool GetExtLoss1Enabled() const noexcept { return FSettings.ExtLoss1Enabled[Selected()]; }
+    bool GetExtLoss2Enabled() const noexcept { return FSettings.ExtLoss2Enabled[Selected()]; }
+    double GetExtLoss1() const noexcept { return FSettings.ExtLoss1[Selected()]; }
+    double GetExtLoss2() const noexcept { return FSettings.ExtLoss2[Selected()]; }
+    double GetExtFreq1() const noexcept { return FSettings.ExtFreq1[Selected()]; }
+    double GetExtFreq2() const noexcept { return FSettings.ExtFreq2[Selected()]; }
+    double GetExtLossAtDC() const noexcept { return FSettings.ExtLossAtDC[Selected()]; }
+    void SetExtLoss1Enabled(bool value);
+    void SetExtLoss2Enabled(bool value);
+    void SetExtLoss1(double db);
+    void SetExtLoss2(double db);
+    void SetExtFreq1(double mhz);
+    void SetExtFreq2(double mhz);
+    void SetExtLossAtDC(double db);
+
+    bool IsPortExtensionActive(int p) const noexcept;
+    bool HasExtensionLoss(int p) const noexcept;
+    // The factor that makes up for the loss of a port at a point; none when it has no loss.
+    std::optional<double> ExtensionLossFactor(int p, int i) const;
+    void ApplyPortExtension(int i);
+
+    // ---- Impedance conversion and fixture networks
+
+    void SetZConversionEnabled(bool value);
+    double GetZConversionImpedance(int p) const;  // ohm
+    void SetZConversionImpedance(int p, double ohm);
+
+    // A network can be switched on only when its file was read. Setting the name reads the file and switches it.
+    void SetDeembeddingEnabled(int p, bool value);
+    void SetEmbeddingEnabled(int p, bool value);
+    bool SetDeembeddingFileName(int p, const QString& name);
+    bool SetEmbeddingFileName(int p, const QString& name);
+    // Only read the file: no switch, no event.
+    bool LoadDeembeddingFile(int p, const QString& name);
+    bool LoadEmbeddingFile(int p, const QString& name);
+    const std::array<TFixtParam, 4>& DeembNetwork() const noexcept { return FDeembNetwork; }
+    const std::array<TFixtParam, 4>& EmbNetwork() const noexcept { return FEmbNetwork; }
+
+    bool IsZConversionActive(int p) const noexcept;
+    bool IsDeembeddingActive(int p) const noexcept;
+    bool IsEmbeddingActive(int p) const noexcept;
+    void ApplyZConversion(int i);
+    void ApplyFixtureNetworks(int i);
+
+    // ---- Segments. A row that does not exist reads as 0 and is not written
+
+    int GetSegmentCount() const noexcept { return static_cast<int>(FSettings.Segments.size()); }
+    TSegment GetSegment(int b) const;
+    double GetSegmentStart(int b) const { return GetSegment(b).Start; }
+    double GetSegmentStop(int b) const { return GetSegment(b).Stop; }
+    double GetSegmentCenter(int b) const;
+    double GetSegmentSpan(int b) const;
+    int GetSegmentPoints(int b) const { return GetSegment(b).Points; }
+    int GetSegmentIFBW(int b) const { return GetSegment(b).IFBW; }
+    double GetSegmentDelay(int b) const { return GetSegment(b).Delay; }
+    double GetSegmentPower(int b) const { return GetSegment(b).OutPower; }
+    int GetSegmentPointsTotal() const noexcept;
+
+    double SegmentLowerLimit(int b) const;
+    double SegmentUpperLimit(int b) const;
+    int SegmentMinPoints(int b) const;
+    int SegmentMaxPoints(int b) const;
+
+    void SetSegmentStart(int b, double mhz);
+    void SetSegmentStop(int b, double mhz);
+    void SetSegmentCenter(int b, double mhz);
+    void SetSegmentSpan(int b, double mhz);
+    void SetSegmentPoints(int b, int count);
+    void SetSegmentIFBW(int b, int hz);
+    void SetSegmentDelay(int b, double ms);
+    void SetSegmentPower(int b, double dbm);
+
+    void SetSegmentListIFBW(bool value);
+    void SetSegmentListPower(bool value);
+    void SetSegmentListDelay(bool value);
+    void SetSegmentCenterPriority(bool value);
+
+    bool InsertSegment(int b);  // a copy after the row; false when the channel has no point left
+    void DeleteSegment(int b);  // the last one stays
+    void ResetSegments();
+
+    // Segment files, .seg in the folder Segment. Saving throws TFileError.
+    void SaveSegmentFile(const QString& name) const;
+    bool LoadSegmentFile(const QString& name);
+
+    // ---- State and data
+
+    void SaveRangeState(TFastIni& ini, const QString& section) const;
+    // Values outside their limits are limited. One new list, one OnChange.
+    void LoadRangeState(const TFastIni& ini, const QString& section);
+
+    // The measured values as a block of state files. A block for another number of points is refused.
+    QByteArray WritePointData() const;
+    bool ReadPointData(QByteArrayView data);
+
+    // Shows a network in place of measured data. AdaptToNetwork takes over the frequencies of its file before.
+    void SetPointsFromNetwork(const TFixtParam& network);
+    void AdaptToNetwork(const TFixtParam& network);
+    bool LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt);
+    bool LoadSnpFile(const QString& name);
+
+    // ---- Corrections, on the points of the list; none while a new list has not been given any
+
+    // User calibration and factory terms.
+    const std::array<std::unique_ptr<TCalRange>, 2>& CalRanges() const;
+    void BuildCalRange(const TCalRange* source);
+    void SetFactoryTerms(std::unique_ptr<TCalRange> terms);
+
+    const TPowerAdjust* PowerAdjust() const;
+    void BuildPowerAdjust(const TPowerAdjust& source);
+    double PointOutputPower(int i, bool userPowerCorrectionDisabled) const;
+
+    // ---- Lists for adjustments, made at once. They last until the next RebuildPoints
+
+    void BuildOffsetAdjustPoints(double center);
+    void BuildStartupCalibrationPoints();
+    void BuildVCOCalibrationPoints();
+
+    int FindMaxLevelPoint(int r) const;
+    double MaxLevelPointFrequency() const;
+    double FindPeakFrequency() const;
+    // Whether the frequency offset is due to be measured anew.
+    bool CheckFOMAutoAdjust(uint32_t nowMs) const noexcept;
+
+private:
+    friend std::unique_ptr<TRange> TRangeCopy(const TRange& source);
+
+    // What a change makes out of date besides the setting itself.
+    enum class TEffect { None, Data, Points };
+
+    // What the next reader brings up to date.
+    enum TStale : unsigned { StaleResults = 1, StalePowers = 2, StaleList = 4 };
+
+    struct TPlannedPoint {
+        double Frequency = 0;
+        TPointSetting Setting;
+    };
+
+    // A frequency that the list wants, and whether the point exists even when it cannot be planned.
+    struct TWantedPoint {
+        double Frequency = 0;
+        bool Force = false;
+    };
+
+    TModelKind Kind() const noexcept;
+    size_t Selected() const noexcept { return static_cast<size_t>(FSettings.ExtSelectPort); }
+
+    void Restart();
+    void Changed(TEffect effect);
+    template <class T>
+    void Assign(T& field, const T& value, TEffect effect) {
+        if (field == value) return;
+        field = value;
+        Changed(effect);
+    }
+
+    void Update() const {
+        if (FStale != 0) const_cast<TRange*>(this)->BringUpToDate();
+    }
+    void BringUpToDate();
+
+    TCalKitsModule& FKits;
+    TRangeSettings FSettings;
+
+    bool FActive = false;
+    bool FApplyCorrections = true;
+    int FUpdateCount = 0;
+    int FAverageCounter = 0;
+    std::array<bool, 2> FSourcePortUsed{true, false};
+    bool FPowerMeasurement = false;
+    int FPowerMeasurementPort = 0;
+    bool FVCOCalibrationMode = false;
+    int FVCOCalibrationState = 0;
+
+    unsigned FStale = StaleList;
+    uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;
+
+    TFPoints FPoints;
+    std::vector<int> FMarkedPoints;
+    std::vector<int> FSegmentFirst;  // of each segment, in the list
+
+    std::array<std::unique_ptr<TCalRange>, 2> FCalRanges;
+    std::unique_ptr<TPowerAdjust> FPowerAdjust;
+    std::array<TFixtParam, 4> FDeembNetwork, FEmbNetwork;
+    std::array<TFixtRange, 4> FDeembGrid, FEmbGrid;
+};
+
+// A range with the same stimulus and the same owner, for a procedure: without corrections, events and measured data.
+std::unique_ptr<TRange> TRangeCopy(const TRange& source);
+
+// Several settings as one change. Not to be held across a co_await.
+class TRangeUpdate {
+public:
+    explicit TRangeUpdate(TRange& range) noexcept : FRange(range) { range.BeginUpdate(); }
+    ~TRangeUpdate();
+    TRangeUpdate(const TRangeUpdate&) = delete;
+    TRangeUpdate& operator=(const TRangeUpdate&) = delete;
+
+private:
+    TRange& FRange;
+};

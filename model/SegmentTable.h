@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <vector>
+
+class TFastIni;
+class TInstrument;
+
+// A row of a segment table: a piece of the sweep with settings of its own.
+struct TSegment {
+    double Start = 0;  // MHz
+    double Stop = 0;   // MHz
+    int Points = 2;
+    int IFBW = 10000;     // Hz
+    double Delay = 0;     // ms before each point
+    double OutPower = 0;  // dBm
+
+    bool operator==(const TSegment&) const = default;
+};
+
+// Never without a row. Rows ascend; neighbours may share a frequency.
+using TSegments = std::vector<TSegment>;
+
+// The row that a new table holds: the lowest frequency and the default power of the analyzer.
+TSegment DefaultSegment(const TInstrument& instrument);
+
+// Sum of the points of all rows; a table from a file may hold more than a channel can.
+int64_t SegmentPointsTotal(const TSegments& segments) noexcept;
+
+// Segment keys of a channel, of a memory trace and of segment files. Values equal to the default row are left out.
+// What is read is brought inside the limits of the analyzer, without rounding; the order of the rows is kept.
+void WriteSegments(TFastIni& ini, const QString& section, const TSegments& segments, const TInstrument& instrument);
+TSegments ReadSegments(const TFastIni& ini, const QString& section, const TInstrument& instrument);
