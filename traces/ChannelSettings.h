@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QString>
+
+#include "traces/TraceTypes.h"
+
+// What a user sets for a channel besides its stimulus and its traces.
+struct TChannelSettings {
+    int Divisions = 10;   // 4..20, even
+    QString MeasCaption;  // a backslash parts lines
+    bool ShowCaption = false;
+    bool OneMeasurementMarkers = false;
+    TMarkerAlign MarkerAlign = TMarkerAlign::None;
+
+    int TraceLayout = 0;    // 0..8
+    int ActiveSubView = 0;  // 0..7
+    bool SubViewMaximized = false;
+
+    QString CableType;
+    double VelocityFactor = 1;         // 0.01..1
+    double CableLoss = 0;              // dB/m, 0..1000
+    double CableLossFrequency = 1000;  // MHz, 0.001..10000
+    bool EnableCableLoss = false;
+
+    TVVMFormat VVMFormat = TVVMFormat::LogPhase;
+    bool VVMRefEnabled = false;
+};

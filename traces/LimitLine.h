@@ -1,0 +1,71 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "traces/TraceTypes.h"
+
+class TFastIni;
+class TMeasurement;
+
+// The limit test of a trace: a table of lines that the trace must not cross. A change marks the test; the next reader
+// runs it once. Row indexes that do not exist read as 0 and change nothing.
+class TLimitLine {
+public:
+    explicit TLimitLine(TMeasurement& trace) noexcept : FTrace(trace) {}
+    TLimitLine(const TLimitLine&) = delete;
+    TLimitLine& operator=(const TLimitLine&) = delete;
+
+    struct LimitSegment {
+        double BegArgument = 0;
+        double EndArgument = 0;
+        double BegValue = 0;
+        double EndValue = 0;
+        TLimitType LimitType = TLimitType::Off;
+        uint64_t Id = 0;  // never used twice in a run
+    };
+
+    std::span<const LimitSegment> Segments() const noexcept { return FSegments; }
+    int SegmentCount() const noexcept { return static_cast<int>(FSegments.size()); }
+    int FindSegment(uint64_t id) const noexcept;  // -1 when it is gone
+    double BegArgument(int i) const noexcept;
+    double EndArgument(int i) const noexcept;
+    double BegValue(int i) const noexcept;
+    double EndValue(int i) const noexcept;
+    TLimitType LimitType(int i) const noexcept;
+    // With the offsets of the table.
+    double EffectiveBegArgument(int i) const noexcept;
+    double EffectiveEndArgument(int i) const noexcept;
+    double EffectiveBegValue(int i) const noexcept;
+    double EffectiveEndValue(int i) const noexcept;
+    double RelativeArgument() const noexcept { return FRelativeArgument; }
+    double RelativeValue() const noexcept { return FRelativeValue; }
+
+    void SetBegArgument(int i, double value);
+    void SetEndArgument(int i, double value);
+    void SetBegValue(int i, double value);
+    void SetEndValue(int i, double value);
+    void SetLimitType(int i, TLimitType type);
+    void SetRelativeArgument(double value);
+    void SetRelativeValue(double value);
+    void AddSegment(int i);
+    void DeleteSegment(int i);
+    void Clear();
+
+    void LimitLineTest();  // marks the test: data or scale of the trace changed
+    bool Passed() const;
+    std::span<const int> FailList() const;  // points that fail, ascending
+
+    void WriteToIni(TFastIni& ini, const QString& section) const;
+    void ReadFromIni(TFastIni& ini, const QString& section);
+
+private:
+    TMeasurement& FTrace;
+    std::vector<LimitSegment> FSegments;
+    double FRelativeArgument = 0;
+    double FRelativeValue = 0;
+    mutable std::vector<int> FFailList;
+    mutable bool FTestStale = true;
+};

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <QRect>
+#include <QString>
+#include <cstdint>
+
+#include "foundation/ComplexMaths.h"
+#include "foundation/FObject.h"
+#include "traces/TraceTypes.h"
+
+class TMarkerList;
+
+constexpr int ReferenceMarkerNumber = 15;
+
+// A marker at any stimulus of its trace. Stimuli in the internal unit of the trace, responses in that of the format.
+class TMarker : public TFObject {
+public:
+    TMarker(TMarkerList& list, int number);
+
+    int Number() const noexcept { return FNumber; }  // 0..14; 15 is the reference marker
+    uint64_t Id() const noexcept { return FId; }
+    double Argument() const noexcept { return FArgument; }
+    double RelativeX() const noexcept { return FRelativeX; }  // place on the axis, 0..1
+
+    // Results of the last data, brought up to date first.
+    double Value() const;
+    double MemoryValue() const;
+    TComplex ChartValue() const;  // pair
+    TComplex MemoryChartValue() const;
+
+    void SetArgument(double stimulus);  // notifies nobody
+    void SetRelativeX(double fraction);
+    double GetX() const;  // SI
+    void SetX(double si);
+    double GetY() const;
+    TComplex GetYPair() const;
+    double GetSweepFrequency() const;  // MHz
+    QString GetArgumentText() const;
+    QString GetValueText() const;
+    QString GetMemoryValueText() const;
+
+    // Search.
+    TSearchType MarkerSearch() const noexcept { return FMarkerSearch; }
+    bool Tracking() const noexcept { return FTracking; }
+    bool SearchRangeOn() const noexcept { return FSearchRangeOn; }
+    double SearchStart() const noexcept { return FSearchStart; }
+    double SearchStop() const noexcept { return FSearchStop; }
+    double PeakExcursion() const noexcept { return FPeakExcursion; }
+    double TargetValue() const noexcept { return FTargetValue; }
+    TPolarity PeakPolarity() const noexcept { return FPeakPolarity; }
+    TPolarity TargetTrans() const noexcept { return FTargetTrans; }
+    void SetSearchType(TSearchType type);
+    void SetTracking(bool on);
+    void SetSearchRangeOn(bool on);
+    void SetSearchStart(double stimulus);
+    void SetSearchStop(double stimulus);
+    void SearchBoundIncrement(double& si, int steps) const;
+    void SetPeakExcursion(double value);
+    void SetTargetValue(double value);
+    void SetPeakPolarity(TPolarity polarity);
+    void SetTargetTransition(TPolarity transition);
+    void ExecuteSearch();
+    void SearchWithType(TSearchType type);
+    QString GetSearchTypeName() const;
+    void SetSearchTypeName(const QString& name);
+    QString GetPeakPolarityName() const;
+    void SetPeakPolarityName(const QString& name);
+    QString GetTargetTransitionName() const;
+    void SetTargetTransitionName(const QString& name);
+
+    // Marker functions.
+    void MarkerToStart();
+    void MarkerToStop();
+    void MarkerToCenter();
+    void MarkerToReferenceLevel();
+    void MarkerToReferenceMarker();
+    void MarkerToByName(const QString& name);
+
+    // Where the painters have put the marker.
+    QRect FlagRect, MemoryFlagRect, TickRect, ReadoutRect;
+    bool LabelBelow = false;
+    bool MemoryLabelBelow = false;
+    bool Hover = false;
+    bool UpdateHover(int x, int y);  // whether it changed
+    bool ClearHover();
+
+private:
+    friend class TMarkerList;
+
+    TMarkerList& FList;
+    const int FNumber;
+    const uint64_t FId;
+    double FArgument = 0;
+    double FRelativeX = 0.5;
+    TSearchType FMarkerSearch = TSearchType::Maximum;
+    bool FTracking = false;
+    bool FSearchRangeOn = false;
+    double FSearchStart = 0;
+    double FSearchStop = 0;
+    double FPeakExcursion = 3;
+    double FTargetValue = 0;
+    TPolarity FPeakPolarity = TPolarity::Positive;
+    TPolarity FTargetTrans = TPolarity::Both;
+};

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <QRect>
+#include <QString>
+
+#include "foundation/FObject.h"
+#include "traces/Marker.h"
+#include "traces/TraceTypes.h"
+
+class TFastIni;
+class TMeasurement;
+
+// The markers of a trace, and what is worked out from them: statistics, flatness, bandwidth, filter figures.
+// Marker numbers in settings may name markers that do not exist; the Is...Valid operations tell.
+class TMarkerList : public TFContainer {
+public:
+    explicit TMarkerList(TMeasurement& trace);
+    ~TMarkerList() override;
+
+    TMeasurement& Trace() const noexcept { return FTrace; }
+
+    int GetCount() const noexcept;  // without the reference marker
+    bool MarkerExists(int number) const noexcept { return FindMarker(number) != nullptr; }
+    TMarker* FindMarker(int number) const noexcept;  // null when there is none
+    TMarker* GetReferenceMarker() const noexcept { return FindMarker(ReferenceMarkerNumber); }
+    TMarker* GetActiveMarker() const noexcept { return FindMarker(FActiveMarker); }
+    int ActiveMarker() const noexcept { return FActiveMarker; }
+    int GetActiveMarkerIndex() const noexcept;
+    void SetActiveMarker(int number);
+    bool AddMarker();
+    void DeleteActiveMarker();
+    void DeleteAll();
+
+    bool EnableReference() const noexcept { return FEnableReference; }
+    void SetReferenceEnabled(bool on);
+    bool EnableMemoryValue() const noexcept { return FEnableMemoryValue; }
+    void SetMemoryValueEnabled(bool on);
+
+    // The readout table on the chart, in percent of the free room.
+    double XPosition() const noexcept { return FXPosition; }
+    double YPosition() const noexcept { return FYPosition; }
+    void SetXPosition(double percent);
+    void SetYPosition(double percent);
+    void UpdatePositionFromView(QRect plot);
+    QRect AnnotationRect;
+
+    bool Statistics() const noexcept { return FStatistics; }
+    bool StatRange() const noexcept { return FStatRange; }
+    int StatStart() const noexcept { return FStatStart; }
+    int StatStop() const noexcept { return FStatStop; }
+    void SetStatisticsOn(bool on);
+    void SetStatRangeOn(bool on);
+    void SetStatStart(int number);
+    void SetStatStop(int number);
+    bool IsStatRangeValid() const noexcept;
+    double StatMean() const;
+    double StatDeviation() const;
+    double StatPeakToPeak() const;
+
+    bool Flatness() const noexcept { return FFlatness; }
+    int FlatnessStart() const noexcept { return FFlatnessStart; }
+    int FlatnessStop() const noexcept { return FFlatnessStop; }
+    void SetFlatnessOn(bool on);
+    void SetFlatnessStart(int number);
+    void SetFlatnessStop(int number);
+    bool IsFlatnessRangeValid() const noexcept;
+    double FlatnessGain() const;
+    double FlatnessSlope() const;
+    double FlatnessPlus() const;
+    double FlatnessMinus() const;
+
+    bool BandwidthSearch() const noexcept { return FBandwidthSearch; }
+    TBandwidthType BandwidthType() const noexcept { return FBandwidthType; }
+    TBandwidthRef BandwidthRef() const noexcept { return FBandwidthRef; }
+    double BandwidthValue() const noexcept { return FBandwidthValue; }
+    void SetBandwidthSearch(bool on);
+    void SetBandwidthType(TBandwidthType type);
+    void SetBandwidthRef(TBandwidthRef reference);
+    void SetBandwidthValue(double value);
+    QString GetBandwidthTypeName() const;
+    void SetBandwidthTypeName(const QString& name);
+    QString GetBandwidthRefName() const;
+    void SetBandwidthRefName(const QString& name);
+
+    bool RFFilterStats() const noexcept { return FRFFilterStats; }
+    int PassbandStart() const noexcept { return FPassbandStart; }
+    int PassbandStop() const noexcept { return FPassbandStop; }
+    int StopbandStart() const noexcept { return FStopbandStart; }
+    int StopbandStop() const noexcept { return FStopbandStop; }
+    void SetRFFilterStats(bool on);
+    void SetPassbandStart(int number);
+    void SetPassbandStop(int number);
+    void SetStopbandStart(int number);
+    void SetStopbandStop(int number);
+    bool IsPassbandValid() const noexcept;
+    bool IsStopbandValid() const noexcept;
+
+    void UpdateAll();      // new data are in
+    void Refresh() const;  // brings positions, values and results up to date; every reader of results calls it
+    void UpdateStatistics();
+    void MarkerSettingsChanged();
+    void Changed();
+
+    void SaveRelativePositions();
+    void RestoreRelativePositions();
+    void CopyPositionsFrom(const TMarkerList& source);
+    void DeleteCoupledMarker(const TMeasurement& source, int number);
+
+    void WriteToIni(TFastIni& ini, const QString& section) const;
+    void ReadFromIni(TFastIni& ini, const QString& section);
+
+private:
+    TMeasurement& FTrace;
+    int FActiveMarker = 0;
+    bool FEnableReference = false;
+    bool FEnableMemoryValue = false;
+    double FXPosition = 50;
+    double FYPosition = 0;
+    bool FStatistics = false;
+    bool FStatRange = false;
+    int FStatStart = 0;
+    int FStatStop = 1;
+    bool FFlatness = false;
+    int FFlatnessStart = 0;
+    int FFlatnessStop = 1;
+    bool FBandwidthSearch = false;
+    TBandwidthType FBandwidthType = TBandwidthType::Bandpass;
+    TBandwidthRef FBandwidthRef = TBandwidthRef::Maximum;
+    double FBandwidthValue = -3;
+    bool FRFFilterStats = false;
+    int FPassbandStart = 0;
+    int FPassbandStop = 1;
+    int FStopbandStart = 2;
+    int FStopbandStop = 3;
+};

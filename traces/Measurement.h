@@ -1,0 +1,324 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "foundation/ComplexMaths.h"
+#include "foundation/FObject.h"
+#include "traces/LimitLine.h"
+#include "traces/MarkerList.h"
+#include "traces/MemoryList.h"
+#include "traces/PeakLimit.h"
+#include "traces/RippleLine.h"
+#include "traces/TimeGate.h"
+#include "traces/TimeTransform.h"
+#include "traces/TraceFormat.h"
+#include "traces/TraceSettings.h"
+
+class TFastIni;
+class TMeasureList;
+class TRange;
+class TRangeView;
+struct TTouchstoneOptions;
+
+struct TTraceStatistics {
+    double Mean = 0;
+    double Deviation = 0;
+    double PeakToPeak = 0;
+};
+
+struct TBandwidthResult {
+    bool Found = false;
+    double Low = 0;
+    double High = 0;
+    double Reference = 0;
+    double Loss = 0;
+};
+
+struct TFilterResult {
+    double Loss = 0;
+    double PeakToPeak = 0;
+    double Rejection = 0;
+};
+
+// One trace of a channel: what is measured, how it is processed and shown, its markers, memories and tests.
+//
+// Setters check, store and mark; the work is done once, when somebody reads a result. Every reader here brings stale
+// results up to date first. A *pair* is a complex value that carries the two display numbers of a point, the first in
+// the real part. Stimulus values are in the internal unit of the trace (MHz, ms, dBm, ns, m or ft), response values in
+// the unit of the format, unless a name says SI.
+class TMeasurement : public TFObject {
+public:
+    // Made by New with the list as owner.
+    TMeasurement(TMeasureList& list, TMeasMode mode, int rport, int sport, TTraceFormat format);
+    TMeasurement(TMeasureList& list, TMeasMode kind, TTraceFormat format);
+    ~TMeasurement() override;
+
+    const TTraceSettings& Settings() const noexcept { return FSettings; }
+    int Index() const noexcept { return FIndex; }  // place in the list
+    uint64_t Id() const noexcept { return FId; }   // never used twice in a run
+    TRange& Range() const noexcept { return FRange; }
+    TRangeView& View() const noexcept { return FView; }
+    TLimitLine& LimitLine() noexcept { return FLimitLine; }
+    const TLimitLine& LimitLine() const noexcept { return FLimitLine; }
+    TRippleLine& RippleLine() noexcept { return FRippleLine; }
+    const TRippleLine& RippleLine() const noexcept { return FRippleLine; }
+    TPeakLimit& PeakLimit() noexcept { return FPeakLimit; }
+    const TPeakLimit& PeakLimit() const noexcept { return FPeakLimit; }
+    TMarkerList& Markers() noexcept { return FMarkers; }
+    const TMarkerList& Markers() const noexcept { return FMarkers; }
+    TFormatList& Formats() noexcept { return FFormats; }
+    const TFormatList& Formats() const noexcept { return FFormats; }
+    TMemoryList& Memories() noexcept { return FMemories; }
+    const TMemoryList& Memories() const noexcept { return FMemories; }
+
+    // Results, one element a point. A step that is off shares the array of the step before it.
+    std::span<const TComplex> Values() const;
+    std::span<const TComplex> TimeDomainValues() const;
+    std::span<const TComplex> FormattedValues() const;  // pairs
+    std::span<const TComplex> DisplayedValues() const;  // pairs, smoothed
+    std::span<const TComplex> HoldValues() const;       // pairs
+    std::span<const TComplex> FunctionResults() const;  // pairs (value, stimulus), SI
+
+    // They grow when results change, and at the end of each sweep: painters and caches compare them.
+    uint64_t DataRevision() const noexcept { return FDataRevision; }
+    uint64_t SweepRevision() const noexcept { return FSweepRevision; }
+
+    // What is measured, and what is done with it.
+    void SetMeasMode(TMeasMode mode, int rport, int sport);
+    void SetMeasType(TMeasMode kind);
+    void SetRPort(int port);  // stores only
+    void SetSPort(int port);
+    void SetPhaseOffset(double degrees);
+    void SetElectricalDelay(double seconds);
+    void SetFormat(TTraceFormat format);
+    void SetConversionOn(bool on);
+    void SetConversionType(TConversionType type);
+    void SetDataMath(TDataMath math);
+    TDataMath GetDataMath() const;  // Off without a compatible memory
+    void SetTraceDisplay(TTraceDisplay display);
+    void SetSmoothing(bool on);
+    void SetSmoothingAperture(double percent);
+    void SetHoldMode(THoldType type);
+    void RestartHold();
+    bool IsSmithOrPolarFormat() const noexcept;
+    bool IsFormatAllowed(TTraceFormat format) const;
+    bool IsMemoryCompatible() const;
+    QString GetCorrectionStatus() const;
+
+    // The scale of the current format.
+    double GetScaleDiv() const;
+    double GetRefValue() const;
+    int GetRefPosition() const;
+    double GetMaxValue() const;
+    double GetMinValue() const;
+    double GetTopValue() const;
+    double GetFullScale() const;
+    double GetScalePerDivision() const;
+    void SetScaleDiv(double value);
+    void SetRefValue(double value);
+    void SetRefPosition(int divisions);
+    void SetScalePerDivision(double value);
+    void StepScalePerDivision(double& value, int steps) const;
+    void StepRefValue(double& value, int steps) const;
+    void AutoScale();
+    void AutoReference();
+
+    // Choices of the lists on the chart.
+    void SelectParameterByIndex(int index);
+    void SelectFormatByIndex(int index);
+    void SelectTraceDisplayByIndex(int index);
+    void SelectMemoryByIndex(int index);
+
+    // Names for people, remote commands and files. Setters raise the error number that stands behind them.
+    QString GetParameterName() const;
+    void SetParameterByName(const QString& name);
+    QString GetParameterCaption() const;
+    QString GetFormatName() const;
+    void SetFormatByName(const QString& name);  // 209
+    QString GetFormatCaption() const;
+    QString GetConversionName() const;
+    void SetConversionByName(const QString& name);  // 217
+    QString GetConversionCaption() const;
+    QString GetDataMathName() const;
+    void SetDataMathByName(const QString& name);  // 210
+    QString GetDataMathCaption() const;
+    QString GetTransformTypeName() const;
+    void SetTransformTypeByName(const QString& name);
+    QString GetTransformStimulusName() const;
+    void SetTransformStimulusByName(const QString& name);
+    QString GetTimeDomainUnitName() const;
+    void SetTimeDomainUnitByName(const QString& name);  // 224
+    QString GetGatingShapeName() const;
+    void SetGatingShapeByName(const QString& name);  // 218
+    QString GetGatingTypeName() const;
+    void SetGatingTypeByName(const QString& name);  // 219
+    QString GetReflectionTypeName() const;
+    void SetReflectionTypeByName(const QString& name);  // 219
+
+    // Time domain and gate.
+    void SetTransformOn(bool on);
+    void SetGatingOn(bool on);
+    void SetTransformMode(TResponseType type);
+    void SetReflectionType(TReflectionType type);
+    void SetGatingType(TGatingType type);
+    void SetGatingShape(TGatingShape shape);
+    void SetTimeDomainUnit(TMetricSystem unit);
+    void SetKaiserBeta(double beta);
+    void SetWindowType(TWindowType type);
+    TWindowType GetWindowType() const;
+    double GetImpulseWidth() const;  // s
+    void SetImpulseWidth(double seconds);
+    void SetLowPassFrequency();
+    void RangeChanged();  // the stimulus of the channel is another one
+
+    // In seconds.
+    double GetMinTransformTime() const;
+    double GetMaxTransformTime() const;
+    double GetTransformCenter() const;
+    double GetTransformSpan() const;
+    double GetGatingCenter() const;
+    double GetGatingSpan() const;
+    void SetTransformStart(double seconds);
+    void SetTransformStop(double seconds);
+    void SetTransformCenter(double seconds);
+    void SetTransformSpan(double seconds);
+    void SetGatingStart(double seconds);
+    void SetGatingStop(double seconds);
+    void SetGatingCenter(double seconds);
+    void SetGatingSpan(double seconds);
+    // In ns, m or ft.
+    double GetTDStart() const;
+    double GetTDStop() const;
+    double GetTDCenter() const;
+    double GetTDSpan() const;
+    double GetGateStart() const;
+    double GetGateStop() const;
+    double GetGateCenter() const;
+    double GetGateSpan() const;
+    void SetTDStart(double value);
+    void SetTDStop(double value);
+    void SetTDCenter(double value);
+    void SetTDSpan(double value);
+    void SetGateStart(double value);
+    void SetGateStop(double value);
+    void SetGateCenter(double value);
+    void SetGateSpan(double value);
+
+    // Values as shown.
+    int PointCount() const;
+    double GetStimulusValue(int i) const;
+    double GetDisplayValue(int i) const;
+    TComplex GetDisplayPoint(int i) const;  // pair
+    double GetValueAtStimulus(double x) const;
+    TComplex GetPointAtStimulus(double x) const;  // pair
+    int FindStimulusIndex(double x) const;
+    double GetPortFrequency(double frequency) const;  // MHz
+    double StimulusAtFraction(double u) const;
+    double FractionAtStimulus(double x) const;
+    QString GetResponseUnit() const;
+    QString GetStimulusUnit() const;
+    QString StimulusToText(int digits, double x) const;
+    QString ResponseToText(int digits, double y) const;
+    double StimulusToSI(double value) const;
+    double StimulusFromSI(double value) const;
+    double TimeToSI(double value) const;
+    double TimeFromSI(double value) const;
+    double ResponseToSI(double value) const;
+    double ResponseFromSI(double value) const;
+    void StepStimulusValue(double& si, int steps) const;
+    void StepResponseValue(double& si, int steps) const;
+
+    // Data in and out by remote clients.
+    TComplex GetSDataPoint(int i) const;
+    TComplex GetFDataPoint(int i) const;   // pair
+    void SetSData(TComplexVector values);  // 220
+    void SetFData(TComplexVector pairs);   // 220
+    TComplex FormatPointPair(TComplex value) const;
+
+    // Tests and files.
+    void SetLimitTest(bool on);
+    void SetShowLimit(bool on);
+    void SetShowFailSign(bool on);
+    void SetRippleTest(bool on);
+    void SetShowRippleLimit(bool on);
+    void SetShowRippleFailSign(bool on);
+    void SetPeakLimitTest(bool on);
+    void SetShowPeakLimit(bool on);
+    void SetShowPeakLimitFailSign(bool on);
+    void SaveLimitTable(const QString& name);
+    bool LoadLimitTable(const QString& name);
+    void SaveRippleTable(const QString& name);
+    bool LoadRippleTable(const QString& name);
+    void SaveToIni(TFastIni& ini, const QString& section) const;
+    void LoadFromIni(TFastIni& ini, const QString& section);
+    void SaveTouchstone(const QString& name, const TTouchstoneOptions& options);
+
+    // The passes over the points. Recalculate() only marks; the next read does the work once.
+    void Recalculate();
+    void UpdatePending() const;
+    void UpdateCurrentPoint();  // takes in the point that the range has just finished
+    void ProcessSweep();        // end of a sweep
+    void ReprocessTimeDomain();
+
+    // Searches and statistics on display values.
+    bool SearchMaxMin(bool maximum, double& position, double from, double to) const;
+    bool MarkerSearch(const TMarker& marker, double from, double to, double& stimulus) const;
+    TTraceStatistics StatisticsAll() const;
+    TTraceStatistics StatisticsBetween(double from, double to) const;
+    std::vector<int> FindPeaks(double excursion, TPolarity polarity, double from, double to) const;
+    std::vector<double> FindCrossings(double target, TPolarity transition, double from, double to) const;
+    bool SearchBandpass(double& left, double& right, double& value, double threshold, double reference) const;
+    bool SearchNotch(double& left, double& right, double& value, double threshold, double reference) const;
+    TBandwidthResult MarkerBandwidthSearch() const;
+    TFilterResult FilterStatistics(double passLow, double passHigh, bool stopValid, double stopLow,
+                                   double stopHigh) const;
+
+    // Analysis functions. SI.
+    void SetFunctionType(const QString& name);
+    void SetFunctionDomainOn(bool on);
+    void SetFunctionDomainStart(double si);
+    void SetFunctionDomainStop(double si);
+    void SetFunctionPeakExcursion(double si);
+    void SetFunctionTarget(double si);
+    void SetFunctionPeakPolarity(TPolarity polarity);
+    void SetFunctionTargetTransition(TPolarity transition);
+    double GetFunctionDomainStart() const;
+    double GetFunctionDomainStop() const;
+    double GetFunctionPeakExcursion() const;
+    double GetFunctionTarget() const;
+    void CopyFunctionDomain(const TMeasurement& source);
+    void ExecuteFunction();
+
+    // Where the layout of the chart has put the fields of the trace's title line and its handles.
+    TClickZone NameZone, ParameterZone, FormatZone, ScaleZone, RefValueZone, DisplayZone, MemoryZone;
+    std::array<TClickZone*, 7> TitleZones() noexcept;
+    std::array<QRect, 2> RefPositionHandle;
+    QRect GateStartHandle, GateStopHandle, GateCenterHandle;
+
+private:
+    friend class TMeasureList;  // writes FIndex
+
+    TRangeView& FView;
+    TRange& FRange;
+    const uint64_t FId;
+    int FIndex = 0;
+    TTraceSettings FSettings;
+    mutable uint64_t FDataRevision = 0;
+    uint64_t FSweepRevision = 0;
+
+    TLimitLine FLimitLine;
+    TRippleLine FRippleLine;
+    TPeakLimit FPeakLimit;
+    TMarkerList FMarkers;
+    TFormatList FFormats;
+    TMemoryList FMemories;
+};
+
+// Untranslated caption of a format, for lists of all formats.
+QString FormatCaption(TTraceFormat format);
+// What the first or second number of a pair is called in a format that shows two.
+QString GetPairComponentCaption(TTraceFormat format, bool second);

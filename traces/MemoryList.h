@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QString>
+
+#include "foundation/FObject.h"
+
+class TFastIni;
+class TFixtParam;
+class TMeasurement;
+class TMemoryTrace;
+
+constexpr int MaxMemoryCount = 8;
+
+// The memories of a trace, none to eight, and the active one.
+class TMemoryList : public TFContainer {
+public:
+    explicit TMemoryList(TMeasurement& trace);
+    ~TMemoryList() override;
+
+    TMemoryTrace* GetItem(int i) const noexcept;
+    TMemoryTrace* GetActive() const noexcept;
+    int ActiveIndex() const noexcept { return FActiveIndex; }
+    void SetActiveIndex(int i);
+
+    void MemorizeData();
+    void AddMemoryFromTouchstone(const TFixtParam& network);
+    bool LoadMemoryFromFile(const QString& name);
+    void DeleteActive();
+    void DeleteAll();
+
+    void SaveToIni(TFastIni& ini, const QString& section) const;
+    void LoadFromIni(TFastIni& ini, const QString& section);
+
+private:
+    TMeasurement& FTrace;
+    int FActiveIndex = 0;
+};

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <QString>
+#include <memory>
+#include <span>
+
+#include "foundation/ComplexMaths.h"
+#include "foundation/FObject.h"
+#include "model/MemoRange.h"
+#include "traces/TimeGate.h"
+#include "traces/TimeTransform.h"
+#include "traces/TraceSettings.h"
+
+class TFastIni;
+class TFixtParam;
+class TMeasurement;
+
+// What a trace measured at some moment. The settings that shaped it are frozen; format, transform and the rest follow
+// the trace at every computation.
+class TMemoryTrace : public TFObject {
+public:
+    explicit TMemoryTrace(TMeasurement& trace);
+
+    const TTraceSettings& Settings() const noexcept { return FSettings; }
+    int Tag() const noexcept { return FTag; }  // place in the list
+    TMeasurement& Trace() const noexcept { return FTrace; }
+    const TMemoRange& MemoRange() const noexcept { return *FMemoRange; }
+
+    std::span<const TComplex> Values() const;
+    std::span<const TComplex> TimeDomainValues() const;
+    std::span<const TComplex> FormattedValues() const;  // pairs
+    std::span<const TComplex> DisplayedValues() const;  // pairs, smoothed
+
+    int PointCount() const;
+    bool IsStimulusSuitable() const;
+    void Recalculate();
+    void UpdatePending() const;
+
+    void LoadFromTouchstone(const TFixtParam& network);
+    bool LoadFromFile(const QString& name);
+    void SetSData(TComplexVector values);  // 220
+    void SetFData(TComplexVector pairs);   // 220
+    void SaveToIni(TFastIni& ini, const QString& section) const;
+    void LoadFromIni(TFastIni& ini, const QString& section);
+
+    TComplex GetSDataPoint(int i) const;
+    TComplex GetFDataPoint(int i) const;          // pair
+    TComplex GetFormattedPoint(int i) const;      // pair
+    TComplex GetPointAtStimulus(double x) const;  // pair
+    double GetStimulusValue(int i) const;
+    double GetFormattedValue(int i) const;
+    double GetValueAtStimulus(double x) const;
+    int FindStimulusIndex(double x) const;
+
+private:
+    friend class TMemoryList;  // numbers the memories
+
+    TMeasurement& FTrace;
+    TTraceSettings FSettings;
+    int FTag = 0;
+    std::unique_ptr<TMemoRange> FMemoRange;
+};

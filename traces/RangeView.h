@@ -1,0 +1,138 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <memory>
+
+#include "foundation/ComplexMaths.h"
+#include "foundation/Event.h"
+#include "model/PowerAdjust.h"
+#include "model/Range.h"
+#include "traces/ChannelSettings.h"
+#include "traces/MeasureList.h"
+#include "traces/SubView.h"
+
+class TChannels;
+class TFastIni;
+class TMarker;
+
+// One channel: its stimulus and points, its calibration, its traces, its settings and the voltmeter. It works without
+// any window; a TChannelWindow looks at it.
+class TRangeView {
+public:
+    TRangeView(TChannels& channels, int index);
+    ~TRangeView();
+    TRangeView(const TRangeView&) = delete;
+    TRangeView& operator=(const TRangeView&) = delete;
+
+    const TChannelSettings& Settings() const noexcept { return FSettings; }
+    int Index() const noexcept { return FIndex; }  // 0..8
+    TChannels& Channels() const noexcept { return FChannels; }
+    TRange& Range() const noexcept { return *FRange; }
+    TPowerAdjust& PowerAdjust() noexcept { return FPowerAdjust; }
+    TMeasureList& TraceList() noexcept { return *FTraceList; }
+    const TMeasureList& TraceList() const noexcept { return *FTraceList; }
+    bool SlowSweep = false;  // a sweep lasts over a second
+
+    TEvent<> OnChange;             // a setting of the channel, its traces, markers or tests changed
+    TEvent<> OnCalibrationChange;  // standards or corrections changed
+    TEvent<> OnRedraw;             // a repaint is wanted
+    TEvent<> OnRepaintNow;
+    TEvent<TMeasurement&, TMarker*> OnEditMarker;  // open the stimulus editor
+
+    void RequestRedraw() { OnRedraw(); }
+    void UpdateImmediate() { OnRepaintNow(); }
+    void EditActiveMarker();
+    void RecalculateTraces();
+    void UpdateSourcePorts();
+
+    // Handlers of the range and the calibration.
+    void OnRangeChanged();
+    void OnVVMData();
+    void OnRangeSweepDone();
+    void OnRangeDataUpdated();
+    void OnCalibrationChanged();
+
+    TCorrectionState CorrectionState() const noexcept { return FCorrectionState; }
+    TCorrectionState PowerCorrectionState() const noexcept { return FPowerCorrectionState; }
+    void UpdateCorrectionState();
+    void UpdatePowerCorrectionState();
+    void ClearCorrection();
+    QString GetCorrectionCaption() const;
+    QString GetPowerCorrectionCaption() const;
+
+    void SetDivisions(int divisions);
+    void SetMarkerAlign(TMarkerAlign align);
+    void SetMarkerAlignName(const QString& name);
+    QString GetMarkerAlignName() const;
+    void SetOneMeasurementMarkers(bool on);
+    void SetShowCaption(bool on);
+    void SetMeasCaption(const QString& text);
+    int TitleLineCount() const;
+    QString TitleLine(int i) const;
+
+    void SetCableType(const QString& name);
+    void SetVelocityFactor(double factor);
+    void SetCableLoss(double decibelPerMetre);
+    void SetCableLossFrequency(double frequency);  // MHz
+    void SetEnableCableLoss(bool on);
+
+    // The channel's section of a state file. `retain`: the present calibration stays.
+    void SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const;
+    void LoadChannelState(TFastIni& ini, const QString& section, TSaveType type, bool retain);
+    void ApplyRecalledState();
+
+    // Vector voltmeter.
+    TComplex VVMReading() const noexcept { return FVVMReading; }
+    const TComplexVector& VVMTable() const noexcept { return FVVMTable; }
+    QString GetVVMTypeName() const;
+    void SetVVMTypeName(const QString& name);
+    QString GetVVMTypeCaption() const;
+    QString GetVVMFormatName() const;
+    void SetVVMFormatName(const QString& name);
+    QString GetVVMFormatCaption() const;
+    void SetVVMFormat(TVVMFormat format);
+    void SetVVMReference(TComplex value);
+    void MemorizeVVMReference();
+    void ClearVVMReference();
+    bool VVMReferenceActive() const noexcept { return FSettings.VVMRefEnabled; }
+    TComplex VVMReference() const noexcept { return FVVMReference; }
+    TComplex VVMDisplayValues(TComplex value) const;  // pair
+    double VVMAmplitude() const;
+    double VVMPhase() const;
+    double VVMReferenceAmplitude() const;
+    double VVMReferencePhase() const;
+    double VVMTableAmplitude(int i) const;
+    double VVMTablePhase(int i) const;
+    double VVMTableRelAmplitude(int i) const;
+    double VVMTableRelPhase(int i) const;
+    void MemorizeVVMValue(TComplex value);
+    void InsertVVMValue(int i, TComplex value);
+    void RemoveVVMValue(int i);
+    void ClearVVMTable();
+    void SaveVVMTableCSV(const QString& name) const;
+
+    // Graphs.
+    TSubView& SubView(int i) noexcept { return FSubViews[static_cast<size_t>(i)]; }
+    const TSubView& SubView(int i) const noexcept { return FSubViews[static_cast<size_t>(i)]; }
+    int GraphCount() const;
+    int SubViewIndexOfTrace(const TMeasurement& trace) const;
+    void LayoutSubViews();
+    void SetTraceLayout(int layout);
+    void SetSubViewMaximized(bool on);
+    void SelectSubView(int i);
+
+private:
+    TChannels& FChannels;
+    const int FIndex;
+    TChannelSettings FSettings;
+    TRange* FRange = nullptr;
+    TPowerAdjust FPowerAdjust;
+    std::unique_ptr<TMeasureList> FTraceList;
+    std::array<TSubView, 8> FSubViews;
+    TCorrectionState FCorrectionState = TCorrectionState::None;
+    TCorrectionState FPowerCorrectionState = TCorrectionState::Off;
+    TComplex FVVMReading{1e-9, 1e-9};
+    TComplex FVVMReference;
+    TComplexVector FVVMTable;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+
+#include "traces/TraceTypes.h"
+
+// The scale of one display format, as the user set it.
+struct TFormat {
+    double ScaleDiv = 0;
+    double RefValue = 0;
+    int RefPosition = 0;  // divisions from the top
+};
+
+// What never changes about a format: its bounds and the scale that it begins with.
+struct TFormatDefaults {
+    double MinValue;
+    double MaxValue;
+    double ScaleDiv;
+    double RefValue;
+    int RefPosition;
+};
+const TFormatDefaults& FormatDefaults(TTraceFormat format);
+
+// The scales of all formats of a trace.
+class TFormatList {
+public:
+    TFormatList();
+
+    TFormat& GetFormat(TTraceFormat format) noexcept;
+    const TFormat& GetFormat(TTraceFormat format) const noexcept;
+
+private:
+    std::array<TFormat, TraceFormatCount> FFormats;
+};
