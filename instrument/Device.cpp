@@ -1,5 +1,7 @@
 #include "instrument/Device.h"
 
+TDevice::TDevice(int modelIndex) : FModelIndex(modelIndex), FMaxPoints(Kind() == TModelKind::ZM4800 ? 16001 : 200001) {}
+
 void TDevice::SetModelIndex(int index) {
     if (index == FModelIndex || index < 0 || index >= static_cast<int>(KnownDevices.size())) return;
     FModelIndex = index;

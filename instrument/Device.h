@@ -39,6 +39,10 @@ TModelKind KindOfModel(int modelIndex) noexcept;
 // Which analyzer the program is set up for, how it is reached, and what it is called. Main thread only.
 class TDevice {
 public:
+    TDevice() = default;
+    // A given model, without any file.
+    explicit TDevice(int modelIndex);
+
     // Reads System/Setup.dat; what is missing there keeps its default. The serial number of the command line wins.
     void LoadSettings();
     // Throws TFileError when the file could not be written: the old one is whole then.

@@ -1,0 +1,177 @@
+#include "instrument/FsZM4800.h"
+
+#include <cmath>
+
+#include "foundation/TextConversions.h"
+#include "instrument/Device.h"
+#include "instrument/SyntZM4800.h"
+
+void TFS_ZM4800::Configure(const TSynthesizerBase& base, double ifHz, double divider, double compareHz) {
+    if (FReady && FBase == &base && compareHz == FCompareFrequency && divider == FDivider &&
+        ifHz == FIntermediateFrequency)
+        return;
+    FReady = false;
+    FBase = &base;
+    if (!base.Multipliers.Built) return;
+    FDivider = Limit(std::floor(divider), 1.0, 15.0);
+    WordR = ToInt(FDivider);
+    FCompareFrequency = compareHz;
+    FIntermediateFrequency = ifHz;
+    FChosenPass = TPass::None;
+    FLowerMarks.reset();
+    FUpperMarks.reset();
+    FReady = true;
+}
+
+// Where the low synthesizer works, before the shift.
+double TFS_ZM4800::LowBaseFor(double frequencyHz) const noexcept {
+    if (const int model = FDevice.ModelIndex(); model == 8 || model == 11)
+        return frequencyHz < 1.4e9 ? 1.8e9 : 3.2e9 - frequencyHz;
+    if (frequencyHz < 6e8) return 2.3e9;
+    return frequencyHz < 1.0975e9 ? 2.9e9 - frequencyHz : 1.6e9;
+}
+
+bool TFS_ZM4800::ChoosePointSetting(int retry, double toleranceHz, double shiftHz, double frequencyHz) {
+    // An index for another comparison frequency would lead to the wrong fractions.
+    if (!FReady || !FBase->Addresses.Built || FBase->Addresses.CompareFrequency != FCompareFrequency) return false;
+    const TMultiplierBase& multipliers = FBase->Multipliers;
+    const double compare = FCompareFrequency;
+    FTolerance = toleranceHz;
+    FFrequency = frequencyHz;
+    FLowInteger = std::floor((LowBaseFor(frequencyHz) + shiftHz) / compare + 0.5);
+    FLowBase = FLowInteger * compare;
+    FLowMin = (FLowInteger + multipliers.Table.front().Fraction()) * compare;
+    FLowMax = (FLowInteger + multipliers.Table.back().Fraction()) * compare;
+
+    // The fraction of the difference is that of the high synthesizer minus that of the low one, or one more. Fractions
+    // near a whole number are not in the table, so that at times only one of the two is possible.
+    const double part = std::fmod(frequencyHz, compare) / compare;
+    const double span = multipliers.MaxFraction - multipliers.MinFraction;
+    const bool lowerOpen = part <= span;
+    const bool upperOpen = part >= 1 - multipliers.MaxFraction + multipliers.MinFraction;
+    const double lowerInteger = std::floor((frequencyHz + FLowBase) / compare);
+    const double upperInteger = std::floor((frequencyHz + FLowBase + compare) / compare);
+
+    if (retry == 0) {
+        FLowerMarks.reset();
+        FUpperMarks.reset();
+    } else if (FChosenPass == TPass::Lower) {
+        FLowerMarks.set(static_cast<size_t>(FChosenSlot));
+    } else if (FChosenPass == TPass::Upper) {
+        FUpperMarks.set(static_cast<size_t>(FChosenSlot));
+    }
+
+    // Strides over the whole table first, then the entries between them. The upper pass leaves out the last slot.
+    FBestError = compare;
+    const int step = multipliers.Count() / SlotCount + 1;
+    for (int offset = 0; offset <= step; ++offset) {
+        if (lowerOpen) {
+            FHighInteger = lowerInteger;
+            for (int slot = SlotCount - 1; slot >= 0; --slot) {
+                if (FLowerMarks[static_cast<size_t>(slot)] || !FindMultiplierEntry(slot * step + offset)) continue;
+                FChosenSlot = slot;
+                FChosenPass = TPass::Lower;
+                return true;
+            }
+        }
+        if (upperOpen) {
+            FHighInteger = upperInteger;
+            for (int slot = 0; slot <= SlotCount - 2; ++slot) {
+                if (FUpperMarks[static_cast<size_t>(slot)] || !FindMultiplierEntry(slot * step + offset)) continue;
+                FChosenSlot = slot;
+                FChosenPass = TPass::Upper;
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+// Tries one entry of the table for the high synthesizer, with all those for the low one that come near the difference.
+bool TFS_ZM4800::FindMultiplierEntry(int index) {
+    const std::vector<CMult>& table = FBase->Multipliers.Table;
+    if (index >= FBase->Multipliers.Count()) return false;
+    const double high = (FHighInteger + table[static_cast<size_t>(index)].Fraction()) * FCompareFrequency;
+    if (!(high <= FLowMax + FFrequency && high >= FLowMin + FFrequency)) return false;
+
+    const TAddressBase& addresses = FBase->Addresses;
+    const CAdr bucket =
+        addresses.Buckets[static_cast<size_t>(ToInt((high - FLowBase - FFrequency) / addresses.BucketWidth))];
+    for (int lowIndex = bucket.Last; lowIndex > bucket.Last - bucket.Count; --lowIndex) {
+        const double low = (FLowInteger + table[static_cast<size_t>(lowIndex)].Fraction()) * FCompareFrequency;
+        const double error = std::abs(high - low - FFrequency);
+        if (error <= FTolerance) {
+            SetWords(lowIndex, index);
+            if (!HasSpur(low, high)) return true;
+        }
+        if (error < FBestError) {
+            FBestError = error;
+            SetWords(lowIndex, index);
+        }
+    }
+    return false;
+}
+
+void TFS_ZM4800::SetWords(int lowIndex, int highIndex) noexcept {
+    const CMult& low = FBase->Multipliers.Table[static_cast<size_t>(lowIndex)];
+    const CMult& high = FBase->Multipliers.Table[static_cast<size_t>(highIndex)];
+    WordLowInt = ToInt(FLowInteger);
+    WordLowFrac = low.Numerator;
+    WordLowMod = low.Modulus;
+    WordHighInt = ToInt(FHighInteger);
+    WordHighFrac = high.Numerator;
+    WordHighMod = high.Modulus;
+}
+
+bool TFS_ZM4800::HasSpur(double low, double high) const noexcept {
+    return CheckPrimarySpurs(low, high) || CheckIfSpurs(low, high) || CheckDividerSpurs(low, high);
+}
+
+// Harmonics of the two synthesizers that meet.
+bool TFS_ZM4800::CheckPrimarySpurs(double low, double high) const noexcept {
+    if (FSettings.Spur1Off) return false;
+    const double limit = FSettings.Spur1Limit * 1e6;
+    for (int i = 2; i <= FSettings.Spur1I; ++i)
+        for (int j = i + 1; j <= FSettings.Spur1J; ++j)
+            if (std::abs(i * high - j * low) < limit) return true;
+    return false;
+}
+
+// Mixing products that the receiver takes for the signal, its image or twice the intermediate frequency.
+bool TFS_ZM4800::CheckIfSpurs(double low, double high) const noexcept {
+    if (FSettings.Spur2Off) return false;
+    const double once = FIntermediateFrequency;
+    const double twice = 2 * FIntermediateFrequency;
+    for (int i = 1; i <= FSettings.Spur2I; ++i) {
+        for (int j = 1; j <= FSettings.Spur2J; ++j) {
+            if (i == j) continue;
+            const double distance = std::abs(i * high - j * low) - (high - low);
+            double limit = FSettings.Spur2Limit1;
+            if (i > 2 && j > 2) limit = FSettings.Spur2Limit2;
+            if (i > 10 && j > 10) limit = FSettings.Spur2Limit3;
+            limit *= 1e6;
+            if (std::abs(distance + once) < limit || std::abs(distance - once) < limit ||
+                std::abs(distance + twice) < limit || std::abs(distance - twice) < limit || std::abs(distance) < limit)
+                return true;
+        }
+    }
+    return false;
+}
+
+// Parts of the low synthesizer's frequency near the output, or off it by multiples of the intermediate frequency.
+bool TFS_ZM4800::CheckDividerSpurs(double low, double high) const noexcept {
+    if (FSettings.Spur3Off) return false;
+    const double out = high - low;
+    for (int i = 1; i <= FSettings.Spur3A; ++i) {
+        for (int j = 1; j <= FSettings.Spur3N; ++j) {
+            const double limit = i * FSettings.Spur3Limit * 1e6 / j;
+            for (int k = 1; k <= FSettings.Spur3M; ++k) {
+                const double away = k * FIntermediateFrequency;
+                if (std::abs(out - (i * low - away) / j) < limit || std::abs(out - (i * low + away) / j) < limit ||
+                    std::abs(out - i * low / j) < limit)
+                    return true;
+            }
+        }
+    }
+    return false;
+}

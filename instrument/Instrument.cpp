@@ -1,0 +1,118 @@
+#include "instrument/Instrument.h"
+
+#include <array>
+
+namespace {
+
+constexpr std::array IFBWTable = {0, 1, 3, 5, 10, 30, 100, 300, 1000, 3000, 10000, 30000, 100000, 300000};
+
+// A model without a planner has a range too, so that its channels can be shown.
+struct TLimits {
+    double MinFrequency = 1;
+    double MaxFrequency = 1000;
+    double FrequencyStep = 1e-6;
+    double IFAccuracy = 0;
+    double IntermediateFrequency = 0;
+    double MinPower = 0;
+    double MaxPower = 0;
+    double DefaultPower = 0;
+};
+
+TLimits Limits(const TInstrument& instrument) noexcept {
+    switch (instrument.Device.Kind()) {
+        case TModelKind::ZM4800: {
+            const TZM4800Settings& s = instrument.SyntZM4800.Settings();
+            return {s.MinFrequency,
+                    s.MaxFrequency,
+                    s.MinStep,
+                    s.IFAccuracy,
+                    instrument.SyntZM4800.GetIntermediateFrequency(),
+                    s.MinPower,
+                    s.MaxPower,
+                    s.DefaultPower};
+        }
+        case TModelKind::F6207: {
+            const T6207Settings& s = instrument.Synt6207.Settings();
+            return {s.MinFrequency * 1e-6,
+                    s.MaxFrequency * 1e-6,
+                    s.FrequencyStep * 1e-6,
+                    s.IFAccuracy * 1e-6,
+                    s.IntermediateFrequency * 1e-6,
+                    s.MinPower,
+                    s.MaxPower,
+                    s.DefaultPower};
+        }
+        case TModelKind::QJ: {
+            const TQJSettings& s = instrument.SynthQJ.Settings();
+            return {s.MinFrequency,
+                    s.MaxFrequency,
+                    instrument.SynthQJ.GetFrequencyAccuracy(1000),
+                    s.IFAccuracy,
+                    instrument.SynthQJ.GetIntermediateFrequency(0),
+                    s.MinPower,
+                    s.MaxPower,
+                    s.DefaultPower};
+        }
+        case TModelKind::None:
+            break;
+    }
+    return {};
+}
+
+}  // namespace
+
+TInstrument::TInstrument(int modelIndex)
+    : Device(modelIndex), SyntZM4800(Device, SynthesizerBase), Synt6207(modelIndex), SynthQJ(modelIndex) {}
+
+double TInstrument::DeviceMinFrequency() const noexcept {
+    return Limits(*this).MinFrequency;
+}
+double TInstrument::DeviceMaxFrequency() const noexcept {
+    return Limits(*this).MaxFrequency;
+}
+double TInstrument::DeviceFrequencyStep() const noexcept {
+    return Limits(*this).FrequencyStep;
+}
+double TInstrument::DeviceIFAccuracy() const noexcept {
+    return Limits(*this).IFAccuracy;
+}
+double TInstrument::DeviceIntermediateFrequency() const noexcept {
+    return Limits(*this).IntermediateFrequency;
+}
+double TInstrument::DeviceMinPower() const noexcept {
+    return Limits(*this).MinPower;
+}
+double TInstrument::DeviceMaxPower() const noexcept {
+    return Limits(*this).MaxPower;
+}
+double TInstrument::DeviceDefaultPower() const noexcept {
+    return Limits(*this).DefaultPower;
+}
+
+std::span<const int> TInstrument::ChannelIFBWTable() const noexcept {
+    return std::span(IFBWTable).first(Device.Kind() == TModelKind::QJ ? IFBWTable.size() : 12);
+}
+
+std::span<const int> TInstrument::SegmentIFBWTable() const noexcept {
+    const std::span<const int> table = ChannelIFBWTable();
+    return Device.Kind() == TModelKind::QJ ? table : table.subspan(1);
+}
+
+double TInstrument::PointOverhead() const noexcept {
+    switch (Device.ModelIndex()) {
+        case 0:
+        case 6:
+        case 8:
+        case 11:
+            return 0.0175;
+        case 3:
+        case 4:
+            return 0.087;
+        case 7:
+        case 9:
+        case 10:
+            return 0.024;
+        default:
+            return 0;
+    }
+}

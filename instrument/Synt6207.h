@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+
+// The constants of the 6207 hardware, as its service form edits them. Frequencies in Hz, powers in dBm, delays in ms.
+struct T6207Settings {
+    int RDivMin = 12;  // reference dividers that are tried, 1..8191
+    int RDivMax = 12;
+    double Delay1 = 1;     // settling time below 100 kHz
+    double Delay2 = 0.2;   // below 10 MHz
+    double Delay3 = 0.07;  // above
+    double PortSwitchDelay = 10;
+
+    double MixerLO1 = 2601093750;
+    double MixerLO2 = 2600000000;
+    double DownMixerBand = 1.2e9;  // lower frequencies come through the down-mixer
+    double FilterSplit1 = 2.1e9;
+    double FilterSplit2 = 3.45e9;
+    double HeterodyneTolerance = 0.001;
+
+    // Register words of the synthesizer chip, by the number of their page.
+    uint32_t Register1 = 0x70300029;
+    uint32_t Register2 = 0x8840030A;
+    uint32_t Register4 = 0x8A1CE00C;
+    uint32_t Register5 = 0x1E8EBE8D;
+    uint32_t Register6 = 0x5471100E;
+
+    double IFAccuracy = 0.5;
+    double FrequencyStep = 1;
+    double IntermediateFrequency = 312500;
+    double MinFrequency = 20000;
+    double MaxFrequency = 4.8e9;
+    double MinPower = -55;
+    double MaxPower = 5;
+    double DefaultPower = 0;
+    int MemoryEndAddress = 0x7F000;  // of the instrument's memory; the serial number lies 56 bytes below
+
+    void SetDefaults(int modelIndex);
+    void SetGeneralDefaults(int modelIndex);  // all but the register words
+    void SetRegisterDefault(int page);        // 1, 2, 4, 5 or 6
+
+    // Brings every value into its range.
+    void Validate();
+};
+
+// The synthesizers of the 6207 family. Frequencies are in Hz.
+class TSynt6207 {
+public:
+    explicit TSynt6207(int modelIndex) { FSettings.SetDefaults(modelIndex); }
+
+    const T6207Settings& Settings() const noexcept { return FSettings; }
+    // Grows with every change of a setting: points and command frames made before are out of date.
+    uint64_t Revision() const noexcept { return FRevision; }
+
+private:
+    T6207Settings FSettings;
+    uint64_t FRevision = 1;
+};
