@@ -1,0 +1,34 @@
+#include "ui/QuitSignals.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QSocketNotifier>
+#include <array>
+#include <csignal>
+
+#include "foundation/Errors.h"
+
+namespace {
+
+// A signal handler may hardly do more than write into a pipe; the event loop reads it.
+std::array<int, 2> Pipe{-1, -1};
+
+void HandleSignal(int number) {
+    const char byte = 0;
+    if (write(Pipe[1], &byte, 1) != 1) std::_Exit(128 + number);
+    std::signal(number, SIG_DFL);
+}
+
+}  // namespace
+
+void OnQuitSignal(std::function<void()> quit) {
+    if (pipe2(Pipe.data(), O_CLOEXEC | O_NONBLOCK) != 0) return;
+    auto* const notifier = new QSocketNotifier(Pipe[0], QSocketNotifier::Read, QCoreApplication::instance());
+    QObject::connect(notifier, &QSocketNotifier::activated, notifier, Guarded([quit = std::move(quit)] {
+                         char byte = 0;
+                         if (read(Pipe[0], &byte, 1) == 1) quit();
+                     }));
+    for (const int number : {SIGTERM, SIGINT, SIGHUP}) std::signal(number, HandleSignal);
+}
