@@ -85,6 +85,25 @@ QString FindDataFolder() {
     return folder.endsWith(u'/') ? folder : folder + u'/';
 }
 
+// Letters, digits and line breaks have a zero in one half of their UTF-16 units, always the same one; 8-bit text has
+// next to none. That tells more than a mark, which may be missing or stand before text of another kind.
+std::optional<QStringConverter::Encoding> FindUtf16(QByteArrayView bytes) {
+    const QByteArrayView head = bytes.first(std::min<qsizetype>(bytes.size(), 4096));
+    std::array<qsizetype, 2> zeros{};
+    bool controls = false;
+    for (qsizetype i = 0; i < head.size(); ++i) {
+        const auto byte = static_cast<uint8_t>(head[i]);
+        zeros[static_cast<size_t>(i % 2)] += byte == 0;
+        controls = controls || (byte < 0x20 && byte != '\t' && byte != '\r' && byte != '\n');
+    }
+    const auto [even, odd] = zeros;
+    if (odd * 4 > head.size() && even * 4 < odd) return QStringConverter::Utf16LE;
+    if (even * 4 > head.size() && odd * 4 < even) return QStringConverter::Utf16BE;
+    if (controls && head.startsWith("\xFF\xFE")) return QStringConverter::Utf16LE;
+    if (controls && head.startsWith("\xFE\xFF")) return QStringConverter::Utf16BE;
+    return {};
+}
+
 }  // namespace
 
 QString DataFolder() {
@@ -200,12 +219,17 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
 }
 
 QString DecodeText(QByteArrayView bytes) {
-    if (const auto encoding = QStringConverter::encodingForData(bytes);
-        encoding && *encoding != QStringConverter::Utf32LE && *encoding != QStringConverter::Utf32BE)
-        return QStringDecoder(*encoding)(bytes);
-    QStringDecoder utf8(QStringConverter::Utf8, QStringConverter::Flag::Stateless);
-    const QString text = utf8(bytes);
-    return utf8.hasError() ? FromCodePage(bytes) : text;
+    return QString::fromUtf8(DecodeToUtf8(QByteArray::fromRawData(bytes.data(), bytes.size())));
+}
+
+QByteArray DecodeToUtf8(QByteArray bytes) {
+    if (const auto encoding = FindUtf16(bytes)) return QString(QStringDecoder(*encoding)(bytes)).toUtf8();
+    if (bytes.startsWith("\xEF\xBB\xBF")) return bytes.sliced(3);
+    if (bytes.isValidUtf8()) return bytes;
+    // Two of the three bytes of a mark open no text in the code page.
+    for (const char* mark : {"\xEF\xBB", "\xEF\xBF", "\xBB\xBF", "\xFF\xFE", "\xFE\xFF"})
+        if (bytes.startsWith(mark)) return DecodeToUtf8(bytes.sliced(2));
+    return FromCodePage(bytes).toUtf8();
 }
 
 QByteArray ToCodePage(QStringView text) {
@@ -219,13 +243,6 @@ QString FromCodePage(QByteArrayView bytes) {
 
 QStringList SplitLines(const QString& text) {
     QStringList lines;
-    const QStringView view(text);
-    qsizetype start = 0;
-    while (start < view.size()) {
-        qsizetype end = start;
-        while (end < view.size() && view[end] != u'\r' && view[end] != u'\n') ++end;
-        lines.append(view.sliced(start, end - start).toString());
-        start = end + (end + 1 < view.size() && view[end] == u'\r' && view[end + 1] == u'\n' ? 2 : 1);
-    }
+    ForEachLine(QStringView(text), [&](QStringView line) { lines.append(line.toString()); });
     return lines;
 }

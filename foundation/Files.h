@@ -4,6 +4,8 @@
 #include <QByteArrayView>
 #include <QString>
 #include <QStringList>
+#include <algorithm>
+#include <type_traits>
 
 // Where files lie, what a name means, and safe reading and writing.
 
@@ -31,8 +33,11 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit = MaxSettingsSize);
 // made. Throws TFileError.
 void WriteWholeFile(const QString& path, QByteArrayView content);
 
-// Text of a file: what its byte-order mark says; without one strict UTF-8, else the 8-bit code page.
+// Text of a file: what its byte-order mark says; without one strict UTF-8, else the 8-bit code page. A mark that is
+// damaged or plainly wrong is put right. The second gives the same text as UTF-8, without a copy when it is that
+// already.
 QString DecodeText(QByteArrayView bytes);
+QByteArray DecodeToUtf8(QByteArray bytes);
 
 // The 8-bit code page of old files, Windows-1251, for fields of fixed size. What it lacks becomes "?".
 QByteArray ToCodePage(QStringView text);
@@ -40,3 +45,16 @@ QString FromCodePage(QByteArrayView bytes);
 
 // The lines of a text: split at CR LF, lone CR and lone LF; a last empty line does not count.
 QStringList SplitLines(const QString& text);
+
+// The same without copies: `work` gets each line as a view of `text`, a QStringView or a QByteArrayView.
+template <class T, class F>
+void ForEachLine(T text, F&& work) {
+    using C = std::remove_cv_t<typename T::value_type>;
+    for (auto start = text.begin(); start != text.end();) {
+        const auto end = std::find_if(start, text.end(), [](C c) { return c == C(u'\r') || c == C(u'\n'); });
+        work(T(start, end));
+        if (end == text.end()) break;
+        start = end + 1;
+        if (*end == C(u'\r') && start != text.end() && *start == C(u'\n')) ++start;
+    }
+}

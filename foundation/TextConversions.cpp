@@ -9,25 +9,40 @@
 
 namespace {
 
-// The characters as 8-bit text when all of them are printable ASCII; numbers hold nothing else.
+// Room for the longest number that anybody writes; a double in full has fewer than 330 characters.
+constexpr qsizetype LongestNumber = 400;
+
+// The characters as 8-bit text; empty, which is no number, when one of them is not ASCII or there are too many.
 class TAscii {
 public:
     explicit TAscii(QStringView text) noexcept {
-        if (text.size() > static_cast<qsizetype>(FText.size())) return;
+        if (text.size() > LongestNumber) return;
         for (const QChar c : text) {
-            if (c.unicode() <= 0x20 || c.unicode() > 0x7E) return;
-            FText[FSize++] = static_cast<char>(c.unicode());
+            if (c.unicode() > 0x7E) return;
+            FText[static_cast<size_t>(FSize++)] = static_cast<char>(c.unicode());
         }
         FGood = true;
     }
-    const char* begin() const noexcept { return FText.data(); }
-    const char* end() const noexcept { return FText.data() + (FGood ? FSize : 0); }
+    operator QByteArrayView() const noexcept { return {FText.data(), FGood ? FSize : 0}; }
 
 private:
-    std::array<char, 400> FText;
-    size_t FSize = 0;
+    std::array<char, LongestNumber> FText;
+    qsizetype FSize = 0;
     bool FGood = false;
 };
+
+template <class T>
+T TrimText(T text) noexcept {
+    const auto blank = [](auto c) {
+        if constexpr (sizeof(c) == 1)
+            return static_cast<uint8_t>(c) <= 0x20;
+        else
+            return c.unicode() <= 0x20;
+    };
+    while (!text.isEmpty() && blank(text.front())) text = text.sliced(1);
+    while (!text.isEmpty() && blank(text.back())) text.chop(1);
+    return text;
+}
 
 std::optional<double> ReadFloat(const char* begin, const char* end) noexcept {
     if (begin != end && *begin == '+') {
@@ -68,15 +83,20 @@ QString FromAscii(const char* begin, const char* end) {
 }  // namespace
 
 QStringView Trim(QStringView text) noexcept {
-    while (!text.isEmpty() && text.front().unicode() <= 0x20) text = text.sliced(1);
-    while (!text.isEmpty() && text.back().unicode() <= 0x20) text.chop(1);
-    return text;
+    return TrimText(text);
+}
+
+QByteArrayView Trim(QByteArrayView text) noexcept {
+    return TrimText(text);
 }
 
 std::optional<int> ParseInteger(QStringView text) noexcept {
-    const TAscii ascii(text);
-    const char* begin = ascii.begin();
-    const char* const end = ascii.end();
+    return ParseInteger(TAscii(text));
+}
+
+std::optional<int> ParseInteger(QByteArrayView text) noexcept {
+    const char* begin = text.begin();
+    const char* const end = text.end();
     bool negative = false;
     if (begin != end && (*begin == '-' || *begin == '+')) negative = *begin++ == '-';
     int base = 10;
@@ -97,8 +117,7 @@ std::optional<int> ParseInteger(QStringView text) noexcept {
 }
 
 std::optional<double> ParseFloat(QStringView text) noexcept {
-    const TAscii ascii(text);
-    return ReadFloat(ascii.begin(), ascii.end());
+    return ParseFloat(TAscii(text));
 }
 
 std::optional<double> ParseFloat(QByteArrayView text) noexcept {
@@ -106,11 +125,18 @@ std::optional<double> ParseFloat(QByteArrayView text) noexcept {
 }
 
 std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept {
+    return ParseFloatAnySeparator(TAscii(Trim(text)));
+}
+
+std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept {
     text = Trim(text);
-    std::array<char16_t, 400> copy;
-    if (text.size() > static_cast<qsizetype>(copy.size())) return {};
-    std::transform(text.begin(), text.end(), copy.begin(), [](QChar c) { return c == u',' ? u'.' : c.unicode(); });
-    return ParseFloat(QStringView(copy.data(), text.size()));
+    const auto comma = std::find(text.begin(), text.end(), ',');
+    if (comma == text.end()) return ParseFloat(text);
+    if (text.size() > LongestNumber) return {};
+    std::array<char, LongestNumber> copy;
+    std::copy(text.begin(), text.end(), copy.begin());
+    copy[static_cast<size_t>(comma - text.begin())] = '.';  // a second one makes it no number anyway
+    return ParseFloat(QByteArrayView(copy.data(), text.size()));
 }
 
 QString FormatGeneral(double value, int digits) {

@@ -7,14 +7,16 @@
 #include <optional>
 
 // Numbers as text and back, for files, the wire and entry fields. Never depends on the locale: the decimal separator is
-// a point; what reads text from people or old files takes a comma as well, where the name says so.
+// a point; what reads text from people or old files takes a comma as well, where the name says so. Bytes are UTF-8.
 
 // Without the blanks and control characters at both ends (all up to U+0020).
 QStringView Trim(QStringView text) noexcept;
+QByteArrayView Trim(QByteArrayView text) noexcept;
 
 // A whole decimal number with optional sign, or hexadecimal after "$", "0x" or "0X"; none when it is anything else or
 // does not fit.
 std::optional<int> ParseInteger(QStringView text) noexcept;
+std::optional<int> ParseInteger(QByteArrayView text) noexcept;
 
 // A whole decimal number with optional sign and exponent. "inf", "nan" and hexadecimal forms are no numbers.
 std::optional<double> ParseFloat(QStringView text) noexcept;
@@ -22,6 +24,7 @@ std::optional<double> ParseFloat(QByteArrayView text) noexcept;
 
 // As ParseFloat, blanks around it allowed and "," taken like ".".
 std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept;
+std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept;
 
 // The general form: up to `digits` significant digits without trailing zeros; plain from 0.0001 up to 1E15, else with
 // "E", as in 1E-5 or 2.5E15. With 15 digits it is the form of settings files; 17 digits give every double back.

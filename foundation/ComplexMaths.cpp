@@ -1,0 +1,55 @@
+#include "foundation/ComplexMaths.h"
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace {
+
+TComplex Divisor(const TComplex& z) noexcept {
+    return IsNearZero(z) ? TComplex(1e-9) : z;
+}
+
+}  // namespace
+
+TComplex InterpolateComplexPolar(const TComplex& z1, const TComplex& z2, double t) noexcept {
+    if (IsNearZero(z1) || IsNearZero(z2)) return z1 + t * (z2 - z1);
+    const double phase = std::arg(z1);
+    const double turn = std::remainder(std::arg(z2) - phase, 2 * std::numbers::pi);
+    const double magnitude = std::abs(z1) + t * (std::abs(z2) - std::abs(z1));
+    const double angle = phase + t * turn;
+    return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
+}
+
+TMatrix2x2 Invert(const TMatrix2x2& m) noexcept {
+    const auto& [m11, m12, m21, m22] = m.Elements;
+    const TComplex k = 1.0 / Divisor(m11 * m22 - m12 * m21);
+    return {{m22 * k, -m12 * k, -m21 * k, m11 * k}};
+}
+
+TMatrix3x3 Invert(const TMatrix3x3& m) noexcept {
+    // The element (j, i) of the adjugate: cyclic indexes give the sign.
+    const auto cofactor = [&](size_t i, size_t j) {
+        const size_t i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
+        return m(i1, j1) * m(i2, j2) - m(i1, j2) * m(i2, j1);
+    };
+    const TComplex determinant = m(0, 0) * cofactor(0, 0) + m(0, 1) * cofactor(0, 1) + m(0, 2) * cofactor(0, 2);
+    constexpr double none = std::numeric_limits<double>::quiet_NaN();
+    const TComplex k = determinant == 0.0 ? TComplex(none, none) : 1.0 / determinant;
+    TMatrix3x3 inverse;
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t j = 0; j < 3; ++j) inverse(j, i) = k * cofactor(i, j);
+    return inverse;
+}
+
+TMatrix2x2 SToTMatrix(const TMatrix2x2& s) noexcept {
+    const auto& [s11, s12, s21, s22] = s.Elements;
+    const TComplex d = Divisor(s21);
+    return {{1.0 / d, -s22 / d, s11 / d, s12 - s11 * s22 / d}};
+}
+
+TMatrix2x2 TToSMatrix(const TMatrix2x2& t) noexcept {
+    const auto& [t11, t12, t21, t22] = t.Elements;
+    const TComplex d = Divisor(t11);
+    return {{t21 / d, t22 - t21 * t12 / d, 1.0 / d, -t12 / d}};
+}

@@ -1,0 +1,273 @@
+#include "foundation/FastIni.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "foundation/Files.h"
+#include "foundation/TextConversions.h"
+
+namespace {
+
+constexpr QByteArrayView ByteOrderMark("\xEF\xBB\xBF");
+
+constexpr int8_t NoDigit = -1;
+constexpr auto HexDigits = [] {
+    std::array<int8_t, 256> digits{};
+    digits.fill(NoDigit);
+    for (int i = 0; i < 10; ++i) digits[static_cast<size_t>('0' + i)] = static_cast<int8_t>(i);
+    for (int i = 10; i < 16; ++i)
+        digits[static_cast<size_t>('A' + i - 10)] = digits[static_cast<size_t>('a' + i - 10)] = static_cast<int8_t>(i);
+    return digits;
+}();
+
+QByteArray OneLine(QByteArray text) {
+    // The search spares long values the copy.
+    if (text.contains('\r') || text.contains('\n')) {
+        text.replace('\r', ' ');
+        text.replace('\n', ' ');
+    }
+    return text;
+}
+
+}  // namespace
+
+template <class T>
+T& TFastIni::TNamedList<T>::Append(T item) {
+    ++FCount;
+    return FItems.emplace_back(std::move(item));
+}
+
+template <class T>
+T* TFastIni::TNamedList<T>::Find(QByteArrayView name) const {
+    for (const qsizetype size = std::ssize(FItems); FIndexed < size;) {
+        T& item = FItems[static_cast<size_t>(FIndexed++)];
+        if (item.Named) item.Earlier = std::exchange(FLast[item.Name], FIndexed);
+    }
+    const qsizetype place = FLast.value(name);
+    return place == 0 ? nullptr : &FItems[static_cast<size_t>(place - 1)];
+}
+
+template <class T>
+void TFastIni::TNamedList<T>::RemoveFound(T& item) {
+    if (item.Earlier == 0)
+        FLast.remove(item.Name);
+    else
+        FLast[item.Name] = item.Earlier;
+    item = {};
+    item.Removed = true;
+    --FCount;
+}
+
+template <class T>
+template <class F>
+void TFastIni::TNamedList<T>::ForEach(F&& work) const {
+    for (const T& item : FItems)
+        if (!item.Removed) work(item);
+}
+
+TFastIni::TFastIni(QString fileName, TIniKind kind) : FileName(std::move(fileName)), FKind(kind) {
+    if (!FileName.isEmpty() && QFileInfo::exists(FileName))
+        Parse(FTexts.emplace_back(DecodeToUtf8(ReadRegularFile(FileName))));
+}
+
+void TFastIni::Parse(QByteArrayView text) {
+    // Nothing counts before the first section, so whatever is left of a damaged byte-order mark may go.
+    while (!text.isEmpty() && (text.front() <= ' ' || text.front() > '~')) text = text.sliced(1);
+    TSection* section = nullptr;
+    ForEachLine(text, [&](QByteArrayView line) {
+        line = Trim(line);
+        if (line.isEmpty() || line.front() == ';') return;
+        if (line.size() > 1 && line.front() == '[' && line.back() == ']') {
+            section = &FSections.Append({{.Name = Trim(line.sliced(1, line.size() - 2))}, {}});
+        } else if (section) {
+            const qsizetype sign = line.indexOf('=');
+            if (sign < 0)
+                section->Lines.Append({{.Named = false}, line});
+            else
+                section->Lines.Append({{.Name = Trim(line.first(sign))}, Trim(line.sliced(sign + 1))});
+        }
+    });
+}
+
+const TFastIni::TLine* TFastIni::FindLine(const QString& section, const QString& key) const {
+    const TSection* const found = FSections.Find(section.toUtf8());
+    return found ? found->Lines.Find(key.toUtf8()) : nullptr;
+}
+
+bool TFastIni::SectionExists(const QString& section) const {
+    return FSections.Find(section.toUtf8()) != nullptr;
+}
+
+bool TFastIni::ValueExists(const QString& section, const QString& key) const {
+    return FindLine(section, key) != nullptr;
+}
+
+QString TFastIni::ReadString(const QString& section, const QString& key, const QString& def) const {
+    const TLine* const line = FindLine(section, key);
+    return line ? QString::fromUtf8(line->Value) : def;
+}
+
+int TFastIni::ReadInteger(const QString& section, const QString& key, int def) const {
+    const TLine* const line = FindLine(section, key);
+    return line ? ParseInteger(line->Value).value_or(def) : def;
+}
+
+bool TFastIni::ReadBool(const QString& section, const QString& key, bool def) const {
+    return ReadInteger(section, key, def) != 0;
+}
+
+double TFastIni::ReadFloat(const QString& section, const QString& key, double def) const {
+    const TLine* const line = FindLine(section, key);
+    return line ? ParseFloatAnySeparator(line->Value).value_or(def) : def;
+}
+
+QByteArray TFastIni::ReadBinaryStream(const QString& section, const QString& key) const {
+    const TLine* const line = FindLine(section, key);
+    if (!line) return {};
+    const auto digit = [&](qsizetype i) { return HexDigits[static_cast<uint8_t>(line->Value[i])]; };
+    QByteArray bytes(line->Value.size() / 2, Qt::Uninitialized);
+    int all = 0;
+    for (qsizetype i = 0; i < bytes.size(); ++i) {
+        const int value = digit(2 * i) * 16 | digit(2 * i + 1);
+        all |= value;  // NoDigit leaves it negative
+        bytes[i] = static_cast<char>(value);
+    }
+    return all < 0 ? QByteArray() : bytes;
+}
+
+void TFastIni::AppendLine(const QString& section, QByteArray text) {
+    const QByteArray name = OneLine(section.toUtf8());
+    TSection* found = FSections.Find(name);
+    if (!found) found = &FSections.Append({{.Name = FTexts.emplace_back(name)}, {}});
+    const QByteArrayView line = FTexts.emplace_back(OneLine(std::move(text)));
+    const qsizetype sign = line.indexOf('=');
+    if (sign < 0)
+        found->Lines.Append({{.Named = false}, line});
+    else
+        found->Lines.Append({{.Name = line.first(sign)}, line.sliced(sign + 1)});
+}
+
+void TFastIni::WriteString(const QString& section, const QString& key, const QString& value) {
+    AppendLine(section, key.toUtf8() + '=' + value.toUtf8());
+}
+
+void TFastIni::WriteInteger(const QString& section, const QString& key, int value) {
+    AppendLine(section, key.toUtf8() + '=' + QByteArray::number(value));
+}
+
+void TFastIni::WriteBool(const QString& section, const QString& key, bool value) {
+    WriteInteger(section, key, value);
+}
+
+void TFastIni::WriteFloat(const QString& section, const QString& key, double value) {
+    AppendLine(section, key.toUtf8() + '=' + FormatGeneral(value).toLatin1());
+}
+
+void TFastIni::WriteBinaryStream(const QString& section, const QString& key, QByteArrayView value) {
+    constexpr const char* digits = "0123456789ABCDEF";
+    QByteArray line = key.toUtf8() + '=';
+    const qsizetype start = line.size();
+    line.resize(start + 2 * value.size());
+    char* out = line.data() + start;
+    for (const char byte : value) {
+        *out++ = digits[static_cast<uint8_t>(byte) >> 4];
+        *out++ = digits[byte & 15];
+    }
+    AppendLine(section, line);
+}
+
+void TFastIni::WriteRawString(const QString& section, const QString& line) {
+    AppendLine(section, line.toUtf8());
+}
+
+QStringList TFastIni::ReadSections() const {
+    QStringList names;
+    names.reserve(FSections.Count());
+    FSections.ForEach([&](const TSection& section) { names.append(QString::fromUtf8(section.Name)); });
+    return names;
+}
+
+QStringList TFastIni::ReadSection(const QString& section) const {
+    QStringList names;
+    if (const TSection* const found = FSections.Find(section.toUtf8())) {
+        names.reserve(found->Lines.Count());
+        found->Lines.ForEach([&](const TLine& line) { names.append(QString::fromUtf8(line.Name)); });
+    }
+    return names;
+}
+
+QStringList TFastIni::ReadSectionValues(const QString& section) const {
+    QStringList lines;
+    if (const TSection* const found = FSections.Find(section.toUtf8())) {
+        lines.reserve(found->Lines.Count());
+        found->Lines.ForEach([&](const TLine& line) {
+            const QString value = QString::fromUtf8(line.Value);
+            lines.append(line.Named ? QString::fromUtf8(line.Name) + u'=' + value : value);
+        });
+    }
+    return lines;
+}
+
+void TFastIni::EraseSection(const QString& section) {
+    if (TSection* const found = FSections.Find(section.toUtf8())) FSections.RemoveFound(*found);
+}
+
+void TFastIni::DeleteKey(const QString& section, const QString& key) {
+    TSection* const found = FSections.Find(section.toUtf8());
+    TLine* const line = found ? found->Lines.Find(key.toUtf8()) : nullptr;
+    if (!line) return;
+    found->Lines.RemoveFound(*line);
+    if (found->Lines.Count() == 0) FSections.RemoveFound(*found);
+}
+
+void TFastIni::Clear() {
+    FSections = {};
+    FTexts.clear();
+}
+
+void TFastIni::UpdateFile() const {
+    if (FileName.isEmpty()) return;
+    if (FSections.Count() == 0) {
+        if (FKind == TIniKind::Program) QFile::remove(FileName);
+        return;
+    }
+    QByteArray text;
+    if (FKind == TIniKind::Program) text.append(ByteOrderMark);
+    FSections.ForEach([&](const TSection& section) {
+        text.append('[').append(section.Name).append("]\r\n");
+        section.Lines.ForEach([&](const TLine& line) {
+            if (line.Named) text.append(line.Name).append('=');
+            text.append(line.Value).append("\r\n");
+        });
+        text.append("\r\n");
+    });
+    WriteWholeFile(FileName, FKind == TIniKind::Program ? text : ToCodePage(QString::fromUtf8(text)));
+}
+
+bool IniWriteIntegerIfNotDefault(TFastIni& ini, const QString& section, const QString& key, int value, int def) {
+    if (value == def) return false;
+    ini.WriteInteger(section, key, value);
+    return true;
+}
+
+bool IniWriteFloatIfNotDefault(TFastIni& ini, const QString& section, const QString& key, double value, double def) {
+    if (std::abs(value - def) <= 1e-47) return false;
+    ini.WriteFloat(section, key, value);
+    return true;
+}
+
+bool IniWriteBoolIfNotDefault(TFastIni& ini, const QString& section, const QString& key, bool value, bool def) {
+    if (value == def) return false;
+    ini.WriteBool(section, key, value);
+    return true;
+}
+
+bool IniWriteStringIfNotDefault(TFastIni& ini, const QString& section, const QString& key, const QString& value,
+                                const QString& def) {
+    if (value == def) return false;
+    ini.WriteString(section, key, value);
+    return true;
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <QByteArray>
+#include <QByteArrayView>
+#include <QHash>
+#include <QString>
+#include <QStringList>
+#include <deque>
+#include <vector>
+
+// Whose settings a store holds: those of this program (UTF-8 with a byte-order mark; a store without sections deletes
+// its file) or of a plug-in (8-bit text without a mark; an empty store leaves its file alone).
+enum class TIniKind { Program, Plugin };
+
+// Settings text of sections and lines name=value, for one pass of reading or writing: the constructor reads the whole
+// file, UpdateFile() writes it whole, in between all happens in memory. Letter case counts in names of sections and
+// keys.
+//
+// Writing appends and never replaces, so a writer erases its section first; a reader gets the last line of a name, and
+// removing that one uncovers the line before it. A key that is absent means its default.
+//
+// Every operation takes constant time however many sections and keys there are. One thread at a time, also for reading.
+class TFastIni {
+public:
+    // Reads the file when there is one; an empty name keeps the store in memory only. Throws TFileError.
+    explicit TFastIni(QString fileName = {}, TIniKind kind = TIniKind::Program);
+    TFastIni(const TFastIni&) = delete;
+    TFastIni& operator=(const TFastIni&) = delete;
+
+    QString FileName;
+
+    bool SectionExists(const QString& section) const;
+    bool ValueExists(const QString& section, const QString& key) const;
+
+    // The default when the key is missing or its text is no such value.
+    QString ReadString(const QString& section, const QString& key, const QString& def) const;
+    int ReadInteger(const QString& section, const QString& key, int def) const;
+    bool ReadBool(const QString& section, const QString& key, bool def) const;
+    double ReadFloat(const QString& section, const QString& key, double def) const;
+    // Bytes that were written as hexadecimal digits; empty when missing or damaged.
+    QByteArray ReadBinaryStream(const QString& section, const QString& key) const;
+
+    // Line breaks in names and values become blanks.
+    void WriteString(const QString& section, const QString& key, const QString& value);
+    void WriteInteger(const QString& section, const QString& key, int value);
+    void WriteBool(const QString& section, const QString& key, bool value);
+    void WriteFloat(const QString& section, const QString& key, double value);
+    void WriteBinaryStream(const QString& section, const QString& key, QByteArrayView value);
+    // A line as it stands, with or without a key.
+    void WriteRawString(const QString& section, const QString& line);
+
+    QStringList ReadSections() const;
+    QStringList ReadSection(const QString& section) const;        // the names of its lines; empty for one without "="
+    QStringList ReadSectionValues(const QString& section) const;  // its whole lines
+
+    void EraseSection(const QString& section);
+    void DeleteKey(const QString& section, const QString& key);  // a section without lines goes too
+    void Clear();
+
+    // Puts the store on the disk, all or nothing. Throws TFileError; the old file is whole then.
+    void UpdateFile() const;
+
+private:
+    // Items in the order of writing, found by name. The last of a name is found first.
+    template <class T>
+    class TNamedList {
+    public:
+        T& Append(T item);
+        T* Find(QByteArrayView name) const;
+        void RemoveFound(T& item);
+        template <class F>
+        void ForEach(F&& work) const;
+        qsizetype Count() const noexcept { return FCount; }
+
+    private:
+        mutable std::vector<T> FItems;
+        // Places are counted from 1; 0 is none. Made by searches, for the first FIndexed items.
+        mutable QHash<QByteArrayView, qsizetype> FLast;
+        mutable qsizetype FIndexed = 0;
+        qsizetype FCount = 0;
+    };
+
+    struct TItem {
+        QByteArrayView Name = {};
+        qsizetype Earlier = 0;  // place of the item of the same name before this one
+        bool Named = true;
+        bool Removed = false;
+    };
+    struct TLine : TItem {
+        QByteArrayView Value;  // the whole line when it has no name
+    };
+    struct TSection : TItem {
+        TNamedList<TLine> Lines;
+    };
+
+    void Parse(QByteArrayView text);
+    const TLine* FindLine(const QString& section, const QString& key) const;
+    void AppendLine(const QString& section, QByteArray text);
+
+    TIniKind FKind;
+    std::deque<QByteArray> FTexts;  // UTF-8; what all names and values point into
+    TNamedList<TSection> FSections;
+};
+
+// Write a value only when it differs from its default, so that files hold no more than what was changed. Return whether
+// they wrote.
+bool IniWriteIntegerIfNotDefault(TFastIni& ini, const QString& section, const QString& key, int value, int def);
+bool IniWriteFloatIfNotDefault(TFastIni& ini, const QString& section, const QString& key, double value, double def);
+bool IniWriteBoolIfNotDefault(TFastIni& ini, const QString& section, const QString& key, bool value, bool def);
+bool IniWriteStringIfNotDefault(TFastIni& ini, const QString& section, const QString& key, const QString& value,
+                                const QString& def);

@@ -1,0 +1,134 @@
+#include "foundation/NumericHelpers.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "foundation/TextConversions.h"
+
+namespace {
+
+constexpr uint32_t Bit(int number) noexcept {
+    return 1u << (number & 31);
+}
+
+template <size_t N>
+QString Word(const std::array<const char16_t*, N>& words, int code) {
+    return code >= 0 && code < static_cast<int>(N) ? QString::fromUtf16(words[static_cast<size_t>(code)]) : QString();
+}
+
+}  // namespace
+
+std::vector<double> ParseNumberList(QStringView text) {
+    std::vector<double> numbers;
+    const auto separates = [](QChar c) { return QStringView(u"\t !:;|\r\n").contains(c); };
+    for (auto start = text.begin(); start != text.end();) {
+        const auto end = std::find_if(start, text.end(), separates);
+        if (end != start) {
+            const auto number = ParseFloatAnySeparator(QStringView(start, end));
+            if (!number) break;
+            numbers.push_back(*number);
+        }
+        start = end == text.end() ? end : end + 1;
+    }
+    return numbers;
+}
+
+double StepValue(double value, int rate, double minStep) noexcept {
+    const double size = std::abs(value);
+    const double step = size > minStep ? std::max(minStep, std::pow(10, std::floor(std::log10(size)) - 1)) : minStep;
+    return std::floor((value + rate * step) / step + 0.5) * step;
+}
+
+bool SameFloat(double a, double b) noexcept {
+    return std::abs(a - b) <= std::max(std::min(std::abs(a), std::abs(b)) * 1e-14, 1e-18);
+}
+
+bool SameValue(double a, double b, double tolerance) noexcept {
+    if (tolerance == 0) tolerance = std::max(std::min(std::abs(a), std::abs(b)) * 1e-12, 1e-12);
+    return std::abs(a - b) <= tolerance;
+}
+
+TLineFit FitLine(std::span<const double> x, std::span<const double> y) noexcept {
+    if (x.size() != y.size() || x.size() < 2) return {};
+    // Counted from the first x, so that a narrow range far from 0 keeps its digits.
+    const double origin = x[0];
+    const double n = static_cast<double>(x.size());
+    double sx = 0, sy = 0, sxx = 0, sxy = 0;
+    for (size_t i = 0; i < x.size(); ++i) {
+        const double dx = x[i] - origin;
+        sx += dx;
+        sy += y[i];
+        sxx += dx * dx;
+        sxy += dx * y[i];
+    }
+    const double d = n * sxx - sx * sx;
+    if (d == 0) return {.Slope = origin == 0 ? 0 : sy / n / origin};
+    const double slope = (n * sxy - sx * sy) / d;
+    return {(sy - slope * sx) / n - slope * origin, slope};
+}
+
+TParabolaFit FitParabola(std::span<const double> x, std::span<const double> y) noexcept {
+    if (x.size() != y.size() || x.size() < 3) return {};
+    const double n = static_cast<double>(x.size());
+    double mean = 0;
+    for (const double value : x) mean += value / n;
+    double width = 0;
+    for (const double value : x) width = std::max(width, std::abs(value - mean));
+    if (width == 0) return {};
+
+    // With u = (x - mean) / width the sum of u vanishes and the normal equations fall apart:
+    //   s4 a + s3 b + s2 c = t2,  s3 a + s2 b = t1,  s2 a + n c = t0
+    double s2 = 0, s3 = 0, s4 = 0, t0 = 0, t1 = 0, t2 = 0;
+    for (size_t i = 0; i < x.size(); ++i) {
+        const double u = (x[i] - mean) / width;
+        s2 += u * u;
+        s3 += u * u * u;
+        s4 += u * u * u * u;
+        t0 += y[i];
+        t1 += u * y[i];
+        t2 += u * u * y[i];
+    }
+    const double d = s4 - s3 * s3 / s2 - s2 * s2 / n;
+    if (d <= 1e-14) return {};
+    const double a = (t2 - s3 * t1 / s2 - s2 * t0 / n) / d;
+    const double b = (t1 - s3 * a) / s2;
+    const double c = (t0 - s2 * a) / n;
+    const double shift = mean / width;
+    return {a / (width * width), (b - 2 * a * shift) / width, (a * shift - b) * shift + c};
+}
+
+double InterpolateUniformGrid(std::span<const double> values, double start, double stop, double x) noexcept {
+    if (values.empty()) return 0;
+    if (x <= start || values.size() == 1) return values.front();
+    if (x >= stop) return values.back();
+    const double place = (x - start) / (stop - start) * static_cast<double>(values.size() - 1);
+    const size_t i = std::min(static_cast<size_t>(ToInt64(place)), values.size() - 2);
+    return values[i] + (values[i + 1] - values[i]) * (place - static_cast<double>(i));
+}
+
+QString BitsToText(uint32_t value, int first, int count) {
+    QString text;
+    for (int i = count; i-- > 0;) text += value & Bit(first + i) ? u'1' : u'0';
+    return text;
+}
+
+uint32_t TextToBits(QStringView text, uint32_t value, int first, int count) noexcept {
+    for (int i = 0; i < count && i < text.size(); ++i) {
+        const uint32_t bit = Bit(first + count - 1 - i);
+        value = text[i] == u'1' ? value | bit : value & ~bit;
+    }
+    return value;
+}
+
+QString TouchstoneFormatKeyword(int format) {
+    return Word<3>({u"RI", u"MA", u"DB"}, format);
+}
+
+QString TouchstoneFormatCaption(int format) {
+    return Word<3>({u"Re/Im", u"Mag/Ang", u"dB/Ang"}, format);
+}
+
+QString TouchstoneParameterName(int parameter) {
+    return Word<4>({u"S11", u"S21", u"S12", u"S22"}, parameter);
+}

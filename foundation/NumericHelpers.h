@@ -1,0 +1,59 @@
+#pragma once
+
+#include <QString>
+#include <QStringView>
+#include <bit>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+// Small numeric rules that many parts of the program share.
+
+// The numbers of a text, separated by blanks, tabs, line breaks or any of "!:;|", up to the first word that is none. A
+// comma is a decimal separator.
+std::vector<double> ParseNumberList(QStringView text);
+
+// The rule behind every increment of a number field: `value` moved by `rate` steps and put on a multiple of the step. A
+// step is a tenth of the value's decade, but at least `minStep`.
+[[nodiscard]] double StepValue(double value, int rate, double minStep) noexcept;
+
+// Whether two numbers are the same but for rounding: within 1E-14 of the smaller one, or within 1E-18.
+bool SameFloat(double a, double b) noexcept;
+
+// The test of setters for "no change": within `tolerance`; with none given, within 1E-12 of the smaller one, or 1E-12.
+bool SameValue(double a, double b, double tolerance = 0) noexcept;
+
+// y = Intercept + Slope x by least squares. Zeros when the sizes differ or there are fewer than two points; the line
+// through the origin when all x are the same.
+struct TLineFit {
+    double Intercept = 0;
+    double Slope = 0;
+};
+TLineFit FitLine(std::span<const double> x, std::span<const double> y) noexcept;
+
+// y = A x^2 + B x + C by least squares. Zeros when the sizes differ or there are fewer than three different x.
+struct TParabolaFit {
+    double A = 0;
+    double B = 0;
+    double C = 0;
+};
+TParabolaFit FitParabola(std::span<const double> x, std::span<const double> y) noexcept;
+
+// Between samples that lie evenly from `start` to `stop`; the end values outside. 0 without samples.
+double InterpolateUniformGrid(std::span<const double> values, double start, double stop, double x) noexcept;
+
+// The number of the highest set bit; -1 for 0.
+constexpr int Log2Floor(uint32_t value) noexcept {
+    return static_cast<int>(std::bit_width(value)) - 1;
+}
+
+// A field of `count` bits from bit `first` on as "0" and "1", highest bit first, and back. Bits whose characters are
+// missing keep their values.
+QString BitsToText(uint32_t value, int first, int count);
+uint32_t TextToBits(QStringView text, uint32_t value, int first, int count) noexcept;
+
+// The words of Touchstone files. Formats: 0 real and imaginary part, 1 magnitude and angle, 2 decibel and angle.
+// Parameters run S11, S21, S12, S22, as in the files. Empty for other codes.
+QString TouchstoneFormatKeyword(int format);
+QString TouchstoneFormatCaption(int format);
+QString TouchstoneParameterName(int parameter);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QStringList>
+#include <cstdint>
+
+// What the command line asked for.
+struct TStartOptions {
+    bool HiddenMode = false;              // "InvisibleMode": no windows
+    bool QuietStart = false;              // "/Automation" or "InvisibleMode": no splash
+    bool EnableSocketRequested = false;   // "EnableSocket:" and a port
+    bool DisableSocketRequested = false;  // "DisableSocket"
+    bool CommandLineSerialGiven = false;  // "SerialNumber:" and a number other than 0
+    bool RestartMessageOff = false;       // "/restartmessage:off"
+    int CommandLineSocketPort = 5025;
+    uint32_t CommandLineSerial = 0;
+};
+
+// Once, at the start of the program. Switches stand anywhere in the arguments, in this spelling; other text is ignored.
+void ParseStartOptions(const QStringList& arguments);
+const TStartOptions& StartOptions();
+
+// Service functions that the delivered program does not offer.
+constexpr bool IsServiceBuild = false;
+constexpr bool IsEepromServiceBuild = false;
+constexpr bool IsFullServiceBuild = false;

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QString>
+#include <array>
+#include <vector>
+
+// A unit of a table: its value in the base unit of the table, and its name as shown.
+struct TMeasureUnit {
+    double Multiplier = 1;
+    QString Name;  // at most 7 characters
+};
+
+// From the largest unit to the smallest.
+using TUnitTable = std::vector<TMeasureUnit>;
+
+// The units that values are shown in, named in the language of the user interface. One for the program: Units().
+class TUnits {
+public:
+    TUnits();
+    TUnits(const TUnits&) = delete;
+    TUnits& operator=(const TUnits&) = delete;
+
+    // Names all units anew, after the language has changed.
+    void Rebuild();
+
+    // `x`, given in the base unit, in the largest unit of which it is at least one. With 0 digits as "###0.######",
+    // else as FormatValueWithUnit does.
+    static QString FormatWithUnit(int digits, const TUnitTable& table, double x);
+
+private:
+    std::array<TUnitTable, 14> FTables;
+
+public:
+    const TUnitTable& FrequencyUnits = FTables[0];        // Hz
+    const TUnitTable& TimeUnits = FTables[1];             // s
+    const TUnitTable& MetricLengthUnits = FTables[2];     // m
+    const TUnitTable& ImperialLengthUnits = FTables[3];   // ft
+    const TUnitTable& DecibelUnits = FTables[4];          // dB
+    const TUnitTable& DecibelPerMeterUnits = FTables[5];  // dB/m
+    const TUnitTable& NoUnits = FTables[6];
+    const TUnitTable& PowerDbmUnits = FTables[7];        // dBm
+    const TUnitTable& PowerMilliwattUnits = FTables[8];  // mW
+    const TUnitTable& InductanceUnits = FTables[9];      // H
+    const TUnitTable& CapacitanceUnits = FTables[10];    // F
+    const TUnitTable& ResistanceUnits = FTables[11];     // ohm
+    const TUnitTable& ConductanceUnits = FTables[12];    // S
+    const TUnitTable& DegreeUnits = FTables[13];         // degree
+};
+
+TUnits& Units();
+
+// Rounded to so many significant digits; halves go up, also those of negative values. 0 within 1E-47 of 0.
+double RoundToSignificant(int digits, double x);
+
+// So many significant digits after a blank or "-", as in " 123.457 dB". Values below 1 lose digits to their zeros;
+// whole digits are always complete.
+QString FormatValueWithUnit(int digits, const QString& unit, double x);
+
+// As in " 50.12 - j2.500 Ohm".
+QString FormatComplexWithUnit(int digits, const QString& unit, double re, double im);
