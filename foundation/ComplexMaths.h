@@ -15,6 +15,19 @@ inline bool IsNearZero(const TComplex& z) noexcept {
     return std::abs(z.real()) <= 1e-12 && std::abs(z.imag()) <= 1e-12;
 }
 
+// a / b without the overflow of the plain formula. Not a number when b is 0, so that no term that is missing looks like
+// a result.
+inline TComplex Divide(const TComplex& a, const TComplex& b) noexcept {
+    if (std::abs(b.real()) > std::abs(b.imag())) {
+        const double ratio = b.imag() / b.real();
+        const double divisor = b.real() + ratio * b.imag();
+        return {(a.real() + a.imag() * ratio) / divisor, (a.imag() - a.real() * ratio) / divisor};
+    }
+    const double ratio = b.real() / b.imag();
+    const double divisor = b.imag() + ratio * b.real();
+    return {(a.real() * ratio + a.imag()) / divisor, (a.imag() * ratio - a.real()) / divisor};
+}
+
 // From z1 at t = 0 to z2 at t = 1: magnitude and phase move linearly, the phase the shorter way round. On a straight
 // line when one of them is near zero. Other t extrapolate.
 TComplex InterpolateComplexPolar(const TComplex& z1, const TComplex& z2, double t) noexcept;

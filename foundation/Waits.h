@@ -140,6 +140,12 @@ QCoro::Task<R> RunInThread(F work) {
     if constexpr (!std::is_void_v<R>) co_return std::move(*state->Result);
 }
 
+// Milliseconds of the steady clock, which start again at 0 every 49 days: compare differences of uint32_t only.
+inline uint32_t TickMs() noexcept {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+}
+
 // A stopwatch on the steady clock.
 class TStopwatch {
 public:
