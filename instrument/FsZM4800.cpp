@@ -1,6 +1,8 @@
 #include "instrument/FsZM4800.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "foundation/TextConversions.h"
 #include "instrument/Device.h"
@@ -83,6 +85,10 @@ bool TFS_ZM4800::ChoosePointSetting(int retry, double toleranceHz, double shiftH
                 return true;
             }
         }
+        // Nothing in the first strides: see whether it is worth while to go on.
+        if (offset == 0 && !(lowerOpen && HasFreePlace(FLowMin, FLowMax - part * compare)) &&
+            !(upperOpen && HasFreePlace(FLowMin + (1 - part) * compare, FLowMax)))
+            return false;
     }
     return false;
 }
@@ -137,22 +143,36 @@ bool TFS_ZM4800::CheckPrimarySpurs(double low, double high) const noexcept {
     return false;
 }
 
+// Clearance from the product of these orders, in Hz.
+double TFS_ZM4800::Spur2Limit(int i, int j) const noexcept {
+    double limit = FSettings.Spur2Limit1;
+    if (i > 2 && j > 2) limit = FSettings.Spur2Limit2;
+    if (i > 10 && j > 10) limit = FSettings.Spur2Limit3;
+    return limit * 1e6;
+}
+
 // Mixing products that the receiver takes for the signal, its image or twice the intermediate frequency.
 bool TFS_ZM4800::CheckIfSpurs(double low, double high) const noexcept {
     if (FSettings.Spur2Off) return false;
     const double once = FIntermediateFrequency;
     const double twice = 2 * FIntermediateFrequency;
+    const double out = high - low;
+    // For each i only few j bring the product near the output, as a sum or as a difference. Only those are looked at.
+    const double widest = std::max({FSettings.Spur2Limit1, FSettings.Spur2Limit2, FSettings.Spur2Limit3}) * 1e6;
+    const double reach = (twice + widest) / low + 1e-6;
     for (int i = 1; i <= FSettings.Spur2I; ++i) {
-        for (int j = 1; j <= FSettings.Spur2J; ++j) {
-            if (i == j) continue;
-            const double distance = std::abs(i * high - j * low) - (high - low);
-            double limit = FSettings.Spur2Limit1;
-            if (i > 2 && j > 2) limit = FSettings.Spur2Limit2;
-            if (i > 10 && j > 10) limit = FSettings.Spur2Limit3;
-            limit *= 1e6;
-            if (std::abs(distance + once) < limit || std::abs(distance - once) < limit ||
-                std::abs(distance + twice) < limit || std::abs(distance - twice) < limit || std::abs(distance) < limit)
-                return true;
+        for (const double side : {-out, out}) {
+            const double centre = (i * high + side) / low;
+            const int last = std::min(ToInt(centre + reach), FSettings.Spur2J);
+            for (int j = std::max(ToInt(centre - reach) + 1, 1); j <= last; ++j) {
+                if (i == j) continue;
+                const double distance = std::abs(i * high - j * low) - out;
+                const double limit = Spur2Limit(i, j);
+                if (std::abs(distance + once) < limit || std::abs(distance - once) < limit ||
+                    std::abs(distance + twice) < limit || std::abs(distance - twice) < limit ||
+                    std::abs(distance) < limit)
+                    return true;
+            }
         }
     }
     return false;
@@ -174,4 +194,54 @@ bool TFS_ZM4800::CheckDividerSpurs(double low, double high) const noexcept {
         }
     }
     return false;
+}
+
+// Whether the spur tests leave the low synthesizer any frequency in this range. Each test forbids it a stretch here and
+// there, as the high one follows at a fixed distance. With badly entered limits nothing is left, and the search through
+// millions of pairs would be in vain.
+bool TFS_ZM4800::HasFreePlace(double from, double to) const {
+    from -= FTolerance;
+    to += FTolerance;
+    std::vector<std::pair<double, double>> forbidden;
+    // |slope * low + offset| < limit, less what the tolerance of the difference can make of it.
+    const auto forbid = [&](int slope, double offset, double limit, int order) {
+        const double half = (limit - (order + 1) * FTolerance - 0.001) / std::abs(slope);
+        const double centre = -offset / slope;
+        if (half > 0 && centre - half < to && centre + half > from)
+            forbidden.emplace_back(centre - half, centre + half);
+    };
+    const double out = FFrequency;
+    if (!FSettings.Spur1Off) {
+        for (int i = 2; i <= FSettings.Spur1I; ++i)
+            for (int j = i + 1; j <= FSettings.Spur1J; ++j) forbid(i - j, i * out, FSettings.Spur1Limit * 1e6, i);
+    }
+    if (!FSettings.Spur2Off) {
+        for (int i = 1; i <= FSettings.Spur2I; ++i) {
+            for (int j = 1; j <= FSettings.Spur2J; ++j) {
+                if (i == j) continue;
+                const double limit = Spur2Limit(i, j);
+                for (int k = -2; k <= 2; ++k) {
+                    const double product = out + k * FIntermediateFrequency;
+                    if (product > limit) {
+                        forbid(i - j, i * out - product, limit, i);
+                        forbid(i - j, i * out + product, limit, i);
+                    } else {
+                        forbid(i - j, i * out, product + limit, i);
+                    }
+                }
+            }
+        }
+    }
+    if (!FSettings.Spur3Off) {
+        for (int i = 1; i <= FSettings.Spur3A; ++i)
+            for (int j = 1; j <= FSettings.Spur3N; ++j)
+                for (int k = -FSettings.Spur3M; k <= FSettings.Spur3M; ++k)
+                    forbid(i, k * FIntermediateFrequency - j * out, i * FSettings.Spur3Limit * 1e6, j);
+    }
+    std::ranges::sort(forbidden);
+    for (const auto& [start, end] : forbidden) {
+        if (start > from) return true;
+        from = std::max(from, end);
+    }
+    return from < to;
 }

@@ -48,6 +48,8 @@ private:
     bool CheckPrimarySpurs(double low, double high) const noexcept;
     bool CheckIfSpurs(double low, double high) const noexcept;
     bool CheckDividerSpurs(double low, double high) const noexcept;
+    double Spur2Limit(int i, int j) const noexcept;
+    bool HasFreePlace(double from, double to) const;
 
     const TDevice& FDevice;
     const TZM4800Settings& FSettings;

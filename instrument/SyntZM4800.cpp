@@ -16,6 +16,7 @@ constexpr double MostModulus = 4095;
 constexpr double MostFraction = 0.78;
 constexpr double LeastFraction = 0.22;
 
+constexpr double FinestStep = 1e-9;  // MHz; the search for anything finer takes too long
 constexpr int MostLevelCode = 4095;
 constexpr int MostOrder = 99;  // of a spur test
 
@@ -63,8 +64,8 @@ void TZM4800Settings::SetDefaults(int modelIndex) {
 }
 
 void TZM4800Settings::Validate() {
-    MinStep = std::max(MinStep, 0.0);
-    IFAccuracy = std::max(IFAccuracy, 0.0);
+    MinStep = std::max(MinStep, FinestStep);
+    IFAccuracy = std::max(IFAccuracy, FinestStep);
     ReferenceFreq = std::max(ReferenceFreq, 1.0);
     IntermediateFreq = std::max(IntermediateFreq, 1.0);
     MinFrequency = std::max(MinFrequency, 0.0);
