@@ -1,9 +1,9 @@
 #include "instrument/SyntZM4800.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
+#include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Waits.h"
 #include "instrument/Device.h"
@@ -146,7 +146,7 @@ double TSyntZM4800::GetReferenceCorrection() const noexcept {
 
 void TSyntZM4800::SetReferenceCorrection(double hz) {
     const double correction = FSettings.ReferenceDivider * Limit(hz, -1000.0, 1000.0) * 1e-6;
-    if (std::abs(correction - FSettings.ReferenceCorrection) <= 1e-12) return;
+    if (SameValue(correction, FSettings.ReferenceCorrection)) return;
     FSettings.ReferenceCorrection = correction;
     if (FSettings.ReferenceCorrectionOn) {
         Reconfigure();

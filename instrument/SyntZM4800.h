@@ -118,7 +118,7 @@ struct TSynthPairSetting {
     bool operator==(const TSynthPairSetting&) const = default;
 };
 
-// Plans the synthesizers of the ZM4800 family. Frequencies are in MHz. For the main thread only.
+// Plans the synthesizers of the ZM4800 family. Frequencies are in MHz. For the main thread, but for what is const.
 class TSyntZM4800 {
 public:
     struct TSynthChannel {
@@ -156,8 +156,15 @@ public:
 
     // The setting of a channel for a frequency, or none. Retry 0 begins a series; another number, right after a
     // success, gives another setting than those before. The heterodyne is planned for its own frequency.
-    std::optional<TSynthPairSetting> PlanSignalPoint(double f, int retry = 0);
-    std::optional<TSynthPairSetting> PlanHeterodynePoint(double f, int retry = 0);
+    std::optional<TSynthPairSetting> PlanSignalPoint(double f, int retry = 0) {
+        return PlanSignalPoint(SignalChannel, f, retry);
+    }
+    std::optional<TSynthPairSetting> PlanHeterodynePoint(double f, int retry = 0) {
+        return PlanHeterodynePoint(HeterodyneChannel, f, retry);
+    }
+    // The same with a copy of the channel: threads that have their own plan many points side by side.
+    std::optional<TSynthPairSetting> PlanSignalPoint(TSynthChannel& channel, double f, int retry) const;
+    std::optional<TSynthPairSetting> PlanHeterodynePoint(TSynthChannel& channel, double f, int retry) const;
 
     double LowSynthFrequency(const TSynthPairSetting& setting) const noexcept;
     double HighSynthFrequency(const TSynthPairSetting& setting) const noexcept;
@@ -177,7 +184,6 @@ public:
 private:
     double CompareFrequency() const noexcept;  // Hz
     void Reconfigure();
-    std::optional<TSynthPairSetting> CalcSetting(TSynthChannel& channel, int retry, double shift, double f);
 
     const TDevice& FDevice;
     TSynthesizerBase& FBase;

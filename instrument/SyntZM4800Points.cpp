@@ -24,9 +24,7 @@ bool MovesBothAlike(const TDevice& device) noexcept {
     return device.ModelIndex() == 8 || device.ModelIndex() == 11;
 }
 
-}  // namespace
-
-std::optional<TSynthPairSetting> TSyntZM4800::CalcSetting(TSynthChannel& channel, int retry, double shift, double f) {
+std::optional<TSynthPairSetting> CalcSetting(TSyntZM4800::TSynthChannel& channel, int retry, double shift, double f) {
     TFS_ZM4800& calculator = channel.Calculator;
     if (!calculator.ChoosePointSetting(retry, channel.Tolerance * 1e6, shift * 1e6, f * 1e6)) return std::nullopt;
     return TSynthPairSetting{.LowR = calculator.WordR,
@@ -39,20 +37,22 @@ std::optional<TSynthPairSetting> TSyntZM4800::CalcSetting(TSynthChannel& channel
                              .HighMod = calculator.WordHighMod};
 }
 
-std::optional<TSynthPairSetting> TSyntZM4800::PlanSignalPoint(double f, int retry) {
+}  // namespace
+
+std::optional<TSynthPairSetting> TSyntZM4800::PlanSignalPoint(TSynthChannel& channel, double f, int retry) const {
     double shift = f <= 600 ? FSettings.SignalShift1 : FSettings.SignalShift2;
     if (MovesBothAlike(FDevice)) {
         const bool disturbed = (f > 269.3 && f < 274) || (f > 317 && f < 319.3);
         shift = disturbed ? 100 : FSettings.SignalShift1;
     }
-    return CalcSetting(SignalChannel, retry, shift, f);
+    return CalcSetting(channel, retry, shift, f);
 }
 
-std::optional<TSynthPairSetting> TSyntZM4800::PlanHeterodynePoint(double f, int retry) {
+std::optional<TSynthPairSetting> TSyntZM4800::PlanHeterodynePoint(TSynthChannel& channel, double f, int retry) const {
     double shift = f <= 600 ? FSettings.HeterodyneShift1 : FSettings.HeterodyneShift2;
     // These models take the signal's shift here too.
     if (MovesBothAlike(FDevice)) shift = FSettings.SignalShift1;
-    return CalcSetting(HeterodyneChannel, retry, shift, f);
+    return CalcSetting(channel, retry, shift, f);
 }
 
 double TSyntZM4800::LowSynthFrequency(const TSynthPairSetting& setting) const noexcept {
