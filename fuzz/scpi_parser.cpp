@@ -1,0 +1,97 @@
+// Feeds whatever libFuzzer invents to the parser of remote commands, as a client would send it. fuzz/run starts it.
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include "foundation/Errors.h"
+#include "scpi/CommandTable.h"
+#include "scpi/LineReader.h"
+
+using namespace ParamSpecs;
+
+namespace {
+
+// One of every sort of header and parameter. The real table is told by its rows, like this one.
+constexpr TCommandRow Rows[] = {
+    {"*CLS"},
+    {"*ESE", {Number}},
+    {"*ESE?"},
+    {"SYSTem:ERRor[:NEXT]?"},
+    {"SENSe#:FREQuency[:CW]", {OrLimits(Hertz)}},
+    {"SENSe#:FREQuency:STARt", {Hertz}},
+    {"SENSe#:EXTension:PORT#:LOSS#", {Decibels}},
+    {"SENSe#:COEFficient[:DATA]", {Word("ER|ED"), Number, Number, List}},
+    {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]", {OrLimits(Power)}},
+    {"CALCulate#[:SELected]:MARKer#[:STATe]", {Boolean}},
+    {"CALCulate#[:SELected]:MARKer#:X", {Stimulus}},
+    {"CALCulate#[:SELected]:LIMit:DATA", {List}},
+    {"MMEMory:COPY", {String, String}},
+    {"MMEMory:CATalog?", {Optional(String)}},
+    {"FORMat:DATA", {Word("ASCii|REAL|REAL32")}},
+};
+
+void Check(bool good, const char* what) {
+    if (good) return;
+    std::fprintf(stderr, "%s\n", what);
+    std::abort();
+}
+
+template <class F>
+void Convert(F accessor, const TParam& parameter) {
+    try {
+        accessor(parameter);
+    } catch (const TAbortError& error) {
+        Check(error.Number == 104 || error.Number == 106 || error.Number == 220, "an accessor throws an unknown number");
+    }
+}
+
+void Run(const TCommandTable& table, std::string line) {
+    TMessageState state{.Message = std::move(line)};
+    TParsedCommand command;
+    for (;;) {
+        const size_t before = state.Cursor;
+        const int code = table.ParseCommand(state, command);
+        Check(state.Cursor <= state.Message.size(), "the cursor leaves the message");
+        if (code) {
+            Check((code >= 101 && code <= 110) || code == 130 || code == TCommandTable::NoCommand, "unknown code");
+            return;
+        }
+        Check(state.Cursor > before, "no progress");
+        for (const uint32_t suffix : command.Suffixes) Check(suffix >= 1 && suffix <= 99, "suffix out of range");
+        for (int i = 0; i < 4; ++i) {
+            const TParamSpec& spec = command.Row->Parameters[i];
+            const TParam& parameter = command.Parameters[i];
+            Check(parameter.Kind == spec.Kind || (spec.OrNumber && parameter.Kind == TParamKind::Numeric) ||
+                      (spec.Optional && parameter.Kind == TParamKind::None),
+                  "a parameter of another kind than described");
+            Convert(ParamDouble, parameter);
+            Convert(ParamLevel, parameter);
+            Convert(ParamInteger, parameter);
+            Convert(ParamBool, parameter);
+            Convert(ParamWordIndex, parameter);
+            Convert(ParamString, parameter);
+            for (const double number : parameter.Numbers) Check(std::isfinite(number), "a number without end");
+        }
+    }
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    static const std::span<const TCommandRow> subjects[] = {Rows};
+    static const TCommandTable table(subjects);
+    if (size == 0) return 0;
+    // The first byte tells how the rest is chopped.
+    const size_t piece = 1 + data[0];
+    TLineReader reader;
+    for (size_t i = 1; i < size; i += piece) {
+        reader.Append({reinterpret_cast<const char*>(data + i), std::min(piece, size - i)});
+        std::string line;
+        while (reader.Next(line) == TLineReader::TResult::Line) Run(table, line);
+    }
+    reader.Append("\n");
+    std::string line;
+    if (reader.Next(line) == TLineReader::TResult::Line) Run(table, line);
+    return 0;
+}
