@@ -1,5 +1,70 @@
 #include "instrument/Device.h"
 
+#include "foundation/Errors.h"
+#include "foundation/FastIni.h"
+#include "foundation/Files.h"
+#include "foundation/StartOptions.h"
+
+namespace {
+
+const QString CommonSection = QStringLiteral("Common");
+const QString AutoDetectKey = QStringLiteral("AutoDetect");
+const QString DemoModeKey = QStringLiteral("DemoMode");
+const QString DemoLockedKey = QStringLiteral("DemoLocked");
+const QString ModelIndexKey = QStringLiteral("ModelIndex");
+const QString AnalyzerSerialKey = QStringLiteral("AnalyzerSerial");
+const QString AutoSaveKey = QStringLiteral("AutoSave");
+
+const QString RemoteSection = QStringLiteral("RemoteUSB");
+const QString RemoteEnableKey = QStringLiteral("RemoteUSBEnable");
+const QString RemoteAddressKey = QStringLiteral("RemoteUSBServerAddres");  // so it stands in everybody's files
+const QString RemotePortKey = QStringLiteral("RemoteUSBServerPort");
+const QString DefaultAddress = QStringLiteral("127.0.0.1");
+constexpr int DefaultPort = 3315;
+
+QString SettingsFile() {
+    return DataFolder(u"System") + QStringLiteral("Setup.dat");
+}
+
+}  // namespace
+
+void TDevice::LoadSettings() {
+    const TStartOptions& options = StartOptions();
+    if (options.CommandLineSerialGiven) FAnalyzerSerial = options.CommandLineSerial;
+    const TFastIni ini(SettingsFile());
+    FAutoDetect = ini.ReadBool(CommonSection, AutoDetectKey, true);
+    FDemoLocked = ini.ReadBool(CommonSection, DemoLockedKey, false);
+    FDemoMode = ini.ReadBool(CommonSection, DemoModeKey, false) && !FDemoLocked;
+    FModelIndex = ini.ReadInteger(CommonSection, ModelIndexKey, 0);
+    if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
+    FMaxPoints = Kind() == TModelKind::ZM4800 ? 16001 : 200001;
+    // The upper half of the serial numbers stands in the file as negative numbers.
+    if (!options.CommandLineSerialGiven)
+        FAnalyzerSerial = static_cast<uint32_t>(ini.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
+    AutoSave = ini.ReadBool(CommonSection, AutoSaveKey, false);
+
+    FRemoteUSBServerAddress = ini.ReadString(RemoteSection, RemoteAddressKey, DefaultAddress);
+    const int port = ini.ReadInteger(RemoteSection, RemotePortKey, DefaultPort);
+    FRemoteUSBServerPort = static_cast<uint16_t>(port > 0 && port <= 0xFFFF ? port : DefaultPort);
+    FRemoteUSBEnable = ini.ReadBool(RemoteSection, RemoteEnableKey, false);
+}
+
+void TDevice::SaveSettings() {
+    TFastIni ini(SettingsFile());
+    ini.EraseSection(CommonSection);
+    IniWriteBoolIfNotDefault(ini, CommonSection, AutoDetectKey, FAutoDetect, true);
+    IniWriteBoolIfNotDefault(ini, CommonSection, DemoModeKey, FDemoMode, false);
+    IniWriteBoolIfNotDefault(ini, CommonSection, DemoLockedKey, FDemoLocked, false);
+    IniWriteIntegerIfNotDefault(ini, CommonSection, ModelIndexKey, FModelIndex, 0);
+    IniWriteIntegerIfNotDefault(ini, CommonSection, AnalyzerSerialKey, static_cast<int>(FAnalyzerSerial), 0);
+    IniWriteBoolIfNotDefault(ini, CommonSection, AutoSaveKey, AutoSave, false);
+    ini.EraseSection(RemoteSection);
+    IniWriteBoolIfNotDefault(ini, RemoteSection, RemoteEnableKey, FRemoteUSBEnable, false);
+    IniWriteStringIfNotDefault(ini, RemoteSection, RemoteAddressKey, FRemoteUSBServerAddress, DefaultAddress);
+    IniWriteIntegerIfNotDefault(ini, RemoteSection, RemotePortKey, FRemoteUSBServerPort, DefaultPort);
+    ini.UpdateFile();
+}
+
 TDevice::TDevice(int modelIndex) : FModelIndex(modelIndex), FMaxPoints(Kind() == TModelKind::ZM4800 ? 16001 : 200001) {}
 
 void TDevice::SetModelIndex(int index) {

@@ -43,7 +43,8 @@ public:
     // A given model, without any file.
     explicit TDevice(int modelIndex);
 
-    // Reads System/Setup.dat; what is missing there keeps its default. The serial number of the command line wins.
+    // Reads System/Setup.dat, once, before anything else; what is missing there has its default. The serial number of
+    // the command line wins. Throws TFileError when the file is there but cannot be read.
     void LoadSettings();
     // Throws TFileError when the file could not be written: the old one is whole then.
     void SaveSettings();

@@ -32,6 +32,7 @@ struct TUsbRoute {
     uint16_t ServerPort = 0;
     int ModelIndex = 0;
 
+    TUsbRoute() = default;
     // The way to analyzers. Implicit: wherever a route is asked for, the settings will do.
     TUsbRoute(const TDevice& device);
     // The way to calibration modules, which are real in demo mode too.
@@ -84,7 +85,8 @@ public:
 std::shared_ptr<TAbstractUSBIO> MakeTransport(const TUsbRoute& route);
 
 // What Open may be tried with, in the order of discovery. Local USB lists the attached devices with their ids, other
-// makers' too; tunnel and emulator know numbers only, and the first that cannot be opened is the end.
+// makers' too. A server knows its devices by number only: the first that cannot be opened is the end of them, and one
+// that opens but has no ids is a gap. The emulated analyzer is one device, and every program has its own.
 struct TUsbName {
     QByteArray Name;
     std::optional<TUsbIds> Ids;
@@ -93,13 +95,24 @@ std::vector<TUsbName> ListUsbNames(const TUsbRoute& route);
 
 enum class TUsbChange : int { Arrived = 0x8000, Removed = 0x8004 };
 
-// Tells of USB devices that come and go, as long as it lives.
+// Tells of USB devices that come and go, as long as it lives. The handler runs on the main thread, in a later turn of
+// its event loop; never after the watch has been destroyed there.
 class TUsbWatch {
 public:
+    using THandler = std::function<void(TUsbChange)>;
+
+    explicit TUsbWatch(THandler handler) : FHandler(std::make_shared<const THandler>(std::move(handler))) {}
     virtual ~TUsbWatch() = default;
+    TUsbWatch(const TUsbWatch&) = delete;
+    TUsbWatch& operator=(const TUsbWatch&) = delete;
+
+    // From any thread.
+    void Notify(TUsbChange change) const;
+
+private:
+    std::shared_ptr<const THandler> FHandler;
 };
-// `handler` runs on the main thread, in a later turn of its event loop; never after the watch has been destroyed there.
-std::unique_ptr<TUsbWatch> WatchUsb(const TUsbRoute& route, std::function<void(TUsbChange)> handler);
+std::unique_ptr<TUsbWatch> WatchUsb(const TUsbRoute& route, TUsbWatch::THandler handler);
 
 // The number by which a USB server knows a pipe of this model.
 int PipeNumber(TPipe pipe, const TUsbRoute& route) noexcept;

@@ -1,0 +1,231 @@
+#include "instrument/DemoAnalyzer.h"
+
+#include <QDebug>
+#include <QResource>
+#include <QtEndian>
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include <numbers>
+#include <vector>
+
+#include "foundation/Errors.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/ResourceFile.h"
+#include "foundation/TextConversions.h"
+
+// Before any thread runs: resources are registered by the main thread only.
+static const bool emulationRegistered = [] {
+    Q_INIT_RESOURCE(emulation);
+    RegisterResource(QStringLiteral("Emulation"), QResource(QStringLiteral(":/Emulation")).uncompressedData());
+    return true;
+}();
+
+namespace {
+
+constexpr double NoFrequency = 750;
+constexpr double FullTurn = 2 * std::numbers::pi;
+
+std::vector<TEmulationRow> LoadEmulationData() {
+    std::vector<TEmulationRow> rows;
+    try {
+        TResourceFile file(QStringLiteral("Emulation"));
+        QString line;
+        while (file.ReadAnsiLine(line) > 0) {
+            const std::vector<double> numbers = ParseNumberList(line);
+            if (numbers.size() == 5) rows.push_back({numbers[0], numbers[1], numbers[2], numbers[3], numbers[4]});
+        }
+    } catch (const TFileError& error) {
+        qWarning().noquote() << error.Text;
+    }
+    return rows;
+}
+
+// By how much a model's range exceeds that of the data.
+double FrequencyStretch(int modelIndex) noexcept {
+    switch (modelIndex) {
+        case 3:
+            return 4800.0 / 1300;
+        case 4:
+            return 3000.0 / 1300;
+        case 7:
+        case 10:
+            return 5500.0 / 1300;
+        case 9:
+            return 9500.0 / 1300;
+        default:
+            return 1;
+    }
+}
+
+// The row at a frequency in the data's own scale; beyond its ends, the last one there.
+TEmulationRow EmulationAt(double f) {
+    const std::span<const TEmulationRow> rows = EmulationData();
+    const auto upper = std::lower_bound(rows.begin(), rows.end(), f,
+                                        [](const TEmulationRow& row, double x) { return row.Frequency < x; });
+    if (upper == rows.begin()) return rows.front();
+    if (upper == rows.end()) return rows.back();
+    const TEmulationRow& a = *(upper - 1);
+    const TEmulationRow& b = *upper;
+    const double t = (f - a.Frequency) / (b.Frequency - a.Frequency);
+    // The shorter way round, so that wrapped phases serve as well.
+    const auto phase = [t](double from, double to) { return from + t * std::remainder(to - from, FullTurn); };
+    return {f, std::lerp(a.Reflection, b.Reflection, t), std::lerp(a.Transmission, b.Transmission, t),
+            phase(a.ReflectionPhase, b.ReflectionPhase), phase(a.TransmissionPhase, b.TransmissionPhase)};
+}
+
+// Integer and fractional divider of one synthesizer of the ZM4800 family, and its reference divider.
+double SynthesizerFrequency(const TCmdRequest& frame, int byte) noexcept {
+    constexpr double reference = 20;
+    const int integer = frame.Byte(byte) | (frame.Byte(byte + 1) & 1) << 8;
+    const int divider = frame.Byte(byte + 1) >> 1;
+    const int numerator = frame.Byte(byte + 2) | (frame.Byte(byte + 3) & 0x0F) << 8;
+    const int modulus = frame.Byte(byte + 4) | (frame.Byte(byte + 5) & 0x0F) << 8;
+    if (divider == 0 || modulus == 0) return NAN;
+    return reference / divider * (integer + static_cast<double>(numerator) / modulus);
+}
+
+double FrequencyZM4800(const TCmdRequest& frame) noexcept {
+    const double f = SynthesizerFrequency(frame, 8) - SynthesizerFrequency(frame, 2);
+    return std::isnan(f) ? NoFrequency : f;
+}
+
+double Frequency6207(const TCmdRequest& frame) noexcept {
+    const int divider = frame.Word(1);
+    if (divider == 0) return NoFrequency;
+    const int dividers = frame.Byte(11);
+    const double multiplier = 1 << (dividers >> 2 & 3);
+    const double outputDivider = 1 << (dividers & 3);
+    const double fraction = (static_cast<int32_t>(frame.U32(6)) + 1.0) / (1 << 25);
+    const double f = (frame.Word(2) + fraction) * multiplier * (320.0 / divider) / outputDivider;
+    if (!(dividers & 0x80)) return f;
+    return f - (frame.Byte(12) & 0x16 ? 2600 : 2601.09375);  // below the mixer
+}
+
+double FrequencyQJ(const TCmdRequest& frame) noexcept {
+    constexpr std::array<double, 6> references = {80, 1280.0 / 13, 1024.0 / 11, 2560.0 / 27, 256.0 / 3, 80};
+    const size_t reference = frame.Byte(17) >> 3 & 7;
+    if (reference >= references.size()) return NoFrequency;
+    double f = (frame.Byte(16) + frame.U32(12) / 4294967295.0) * 2 * references[reference];
+    if (frame.Byte(17) & 0x40) {
+        const size_t code = frame.Byte(18) & 0x0F;
+        if (code >= QJOutputDividers.size()) return NoFrequency;
+        f /= QJOutputDividers[code];
+    }
+    return frame.Byte(18) & 0x80 ? 2 * f : f;
+}
+
+}  // namespace
+
+std::span<const TEmulationRow> EmulationData() {
+    static const std::vector<TEmulationRow> rows = LoadEmulationData();
+    return rows;
+}
+
+double FrequencyOfFrame(const TCmdRequest& frame, TModelKind kind) noexcept {
+    switch (kind) {
+        case TModelKind::ZM4800:
+            return FrequencyZM4800(frame);
+        case TModelKind::F6207:
+            return Frequency6207(frame);
+        case TModelKind::QJ:
+            return FrequencyQJ(frame);
+        default:
+            return NoFrequency;
+    }
+}
+
+double EmulatorNoise(int ifBandwidth) noexcept {
+    const double divisor = [ifBandwidth] {
+        switch (ifBandwidth) {
+            case 1:
+                return 180000;
+            case 3:
+                return 60000;
+            case 5:
+                return 36000;
+            case 10:
+                return 18546;
+            case 30:
+                return 5564;
+            case 100:
+                return 1236;
+            case 300:
+                return 432;
+            case 1000:
+                return 186;
+            case 3000:
+                return 124;
+            case 10000:
+                return 80;
+            case 30000:
+                return 24;
+            case 100000:
+                return 12;
+            case 300000:
+                return 6;
+            default:
+                return 124;
+        }
+    }();
+    return 0.5 * 0.005 / divisor;
+}
+
+TDemoAnalyzer::TDemoAnalyzer(int modelIndex) : FModelIndex(modelIndex), FKind(KindOfModel(modelIndex)) {}
+
+void TDemoAnalyzer::TakeReceiverSettings(const TCmdRequest& command) {
+    const bool wide = FKind == TModelKind::QJ;
+    const int code = FKind == TModelKind::ZM4800 ? 4 : wide ? 8 : 6;
+    const double bandwidth = command.Byte(code) * std::pow(10, static_cast<int8_t>(command.Byte(code + 1)));
+    if (bandwidth < 1) return;
+    FDelayCount = wide ? command.U32(2) : command.Word(1);
+    if (const int hertz = RoundToInt(bandwidth); hertz != FIFBandwidth) {
+        FIFBandwidth = hertz;
+        FPendingTime = 0;
+    }
+}
+
+int TDemoAnalyzer::Pace(const TCmdRequest& command) {
+    if (FKind == TModelKind::None) return 0;
+    if (command.Code() == FrameCode::ReceiverSettings) TakeReceiverSettings(command);
+    const double tick = FKind == TModelKind::QJ ? 0.0001 : 0.005;
+    const double overhead = FKind == TModelKind::ZM4800 ? 0.031 : FKind == TModelKind::F6207 ? 0.017 : 0.005;
+    FPendingTime += 1200.0 / FIFBandwidth + FDelayCount * tick + overhead;
+    if (FPendingTime <= 10 && command.Code() != FrameCode::ItemEnd) return 0;
+    return ToInt(std::exchange(FPendingTime, 0));
+}
+
+TDemoAnalyzer::TAnswer TDemoAnalyzer::Answer(const TCmdRequest& command) {
+    TAnswer answer{};
+    qToLittleEndian(command.Code(), answer.data());
+    uint8_t* next = answer.data() + 2;
+    if (AnswerSize() == 64) {
+        qToLittleEndian(command.Word(15), next);
+        next += 2;
+    }
+
+    if (command.Code() == FrameCode::Resync) {
+        qToLittleEndian(command.Word(1), next);
+    } else if (command.Code() == FrameCode::Temperature) {
+        *next = 45;  // degrees, and the fraction behind it
+    } else if (command.Code() < FrameCode::FirstOpcode && FKind != TModelKind::None && !EmulationData().empty()) {
+        const TEmulationRow row = EmulationAt(FrequencyOfFrame(command, FKind) / FrequencyStretch(FModelIndex));
+        const double deviation = EmulatorNoise(FIFBandwidth);
+        std::uniform_real_distribution<double> noise(-deviation, deviation);
+        const auto put = [&next](std::complex<double> reading) {
+            qToLittleEndian(static_cast<float>(reading.real()), next);
+            qToLittleEndian(static_cast<float>(reading.imag()), next + 4);
+            next += 8;
+        };
+        const auto measure = [&](double decibel, double phase) {
+            put(std::polar(std::pow(10, 0.05 * decibel), phase) + std::complex(noise(FRandom), noise(FRandom)));
+        };
+        measure(row.Reflection, row.ReflectionPhase);
+        measure(row.Transmission, row.TransmissionPhase);
+        // The remaining receivers: of the QJ family port 4 and the reference, of the others references only.
+        if (FKind == TModelKind::QJ) measure(row.Transmission, row.TransmissionPhase);
+        put(1);
+        if (FKind == TModelKind::F6207) put(1);
+    }
+    return answer;
+}
