@@ -17,6 +17,9 @@ struct TFactoryData {
     // Error terms of the instrument itself; null without factory calibration.
     std::unique_ptr<TCalRange> ErrorTerms;
 
+    // There is no usable power table.
+    bool PowerCalFailed() const noexcept { return true; }
+
     // Linear receiver factor at a frequency, MHz.
     double PowerCorrectionFactorAt(double /*f*/) const noexcept { return 1; }
 

@@ -23,7 +23,7 @@ struct TScanItem {
 
 // The families' frames, appended to `frames`: every settings frame stands before the first point that needs it.
 // FramesZM4800.cpp holds this one.
-void AppendZM4800Frames(const TScannerModule& module, TRange& range, std::vector<TCmdRequest>& frames);
+void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames);
 
 // Calls add(pass, last, point) for the frames of one sweep of `range` in the order of measurement: all points of each
 // pass, then the closing frame, which repeats the settings of the last point. In power-measurement mode it is the one

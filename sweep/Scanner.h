@@ -22,7 +22,6 @@
 class TFastIni;
 class TRange;
 struct TScannerModule;
-struct TSourceSetting;
 
 // HOLD: nothing is measured. WAIT: armed, waiting for a trigger. MEAS: measuring.
 enum class TScannerState : int { Hold, Wait, Meas };
@@ -91,7 +90,7 @@ public:
 
     // Some range measures with the power meter; while it is being opened it is not ready yet.
     bool PowerMeterInUse() const noexcept { return FPowerMeterInUse; }
-    bool PowerMeterOpening() const noexcept { return FPowerMeterOpening; }
+    bool PowerMeterOpening() const noexcept { return FPowerMeterOpening > 0; }
 
     void OnDataReady();
     TAnswerResult ProcessAnswer(const TReply& answer);
@@ -168,8 +167,6 @@ public:
     // Source codes of ZM4800 points while no power table gives better ones. The power procedures set them.
     uint16_t DefaultLevelCode = 800;
     uint16_t DefaultAttenuator = 0;
-    // Level and attenuator of one such point: frequency in MHz at the port, power in dBm.
-    TSourceSetting PointLevelWords(const TRange& range, int point, double f, double power, int attenuator) const;
 
     // Connection ---------------------------------------------------------------------------------------------------
 
@@ -243,12 +240,17 @@ private:
 
     // CommandFrames.cpp
     void SendCommand(const TCmdRequest& frame);
+    void SendTriggerArm();
 
     // ScannerSettings.cpp
     void Restart();
+    void ExternalTriggerChanged();
+    void TriggerOutputChanged();
+    void ApplyRfOutput();
     QCoro::Task<> SendStandby(bool on);
 
     // ScannerConnection.cpp
+    bool StillConnected(int connection) const noexcept { return FConnected && connection == FConnectionNumber; }
     void OnThreadsConnected();
     void OnThreadsDisconnected();
     QCoro::Task<> InitializeAfterConnect();
@@ -272,7 +274,7 @@ private:
     std::vector<TRange*> FLockedRanges;
     int FLockCount = 0;
     bool FPowerMeterInUse = false;
-    bool FPowerMeterOpening = false;
+    int FPowerMeterOpening = 0;
 
     // Answers taken from the link and not processed yet begin at FNextAnswer.
     std::vector<TReply> FAnswers;

@@ -31,6 +31,7 @@ public:
 private:
     enum class TState { Idle, Waiting, Cancelled, Done };
 
+    void Start();
     void SweepDone();
     void ShowProgress(const QString& title);
 

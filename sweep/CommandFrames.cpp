@@ -1,0 +1,94 @@
+#include "sweep/CommandFrames.h"
+
+#include <algorithm>
+
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+
+uint16_t IfBandwidthCode(int hz) noexcept {
+    if (hz <= 0) return 0;
+    if (hz < 10) return static_cast<uint16_t>(0xFF00 | hz * 10);
+    int exponent = 0;
+    int unit = 1;
+    while (hz / unit >= 100) {
+        unit *= 10;
+        ++exponent;
+    }
+    return static_cast<uint16_t>(exponent << 8 | (hz / unit + (hz % unit * 2LL >= unit && unit > 1)));
+}
+
+std::array<uint8_t, 6> PackSynthesizerWord(int r, int integer, int frac, int mod) noexcept {
+    const auto byte = [](int value) { return static_cast<uint8_t>(value); };
+    return {byte(integer), byte((integer >> 8 & 1) | r << 1), byte(frac), byte(frac >> 8), byte(mod), byte(mod >> 8)};
+}
+
+uint32_t DelayTicks(double ms, TModelKind kind) noexcept {
+    if (kind == TModelKind::QJ) return ToUInt32(ms / 0.0001);
+    return std::min(ToUInt32(ms / 0.005), 0xFFFFu);
+}
+
+void TScanner::SendCommand(const TCmdRequest& frame) {
+    if (FConnected) FLink->SendCommands({&frame, 1});
+}
+
+namespace {
+
+TCmdRequest Command(uint16_t opcode, int argument = 0) {
+    TCmdRequest frame;
+    frame.SetWord(0, opcode);
+    frame.SetByte(2, argument);
+    return frame;
+}
+
+// A time in the unit of the trigger frames, 100 ns.
+uint32_t TriggerTicks(double seconds) {
+    return static_cast<uint32_t>(RoundToInt(seconds * 1e7));
+}
+
+}  // namespace
+
+void TScanner::SendTriggerArm() {
+    TCmdRequest frame = Command(FrameCode::TriggerArm, FTriggerEvent);
+    frame.SetByte(3, FTriggerPolarity);
+    frame.SetByte(4, FTriggerPosition);
+    frame.SetU32(6, TriggerTicks(FTriggerDelay));
+    SendCommand(frame);
+}
+
+void TScanner::SendRfOutput(bool on) {
+    SendCommand(Command(FrameCode::RfOutput, on));
+}
+
+void TScanner::SendOverloadDetect(bool on) {
+    SendCommand(Command(FrameCode::OverloadDetect, on));
+}
+
+void TScanner::SendSynthesizerRegister(uint32_t word) {
+    TCmdRequest frame = Command(FrameCode::SynthesizerRegister);
+    frame.SetU32(2, word);
+    SendCommand(frame);
+}
+
+void TScanner::SendReferenceSource() {
+    SendCommand(Command(FrameCode::ReferenceSource, FForceInternalTrigger ? 0 : FReferenceSource));
+}
+
+void TScanner::SendTriggerOutput() {
+    const TDevice& device = FModule.Instrument.Device;
+    if (device.Kind() != TModelKind::QJ && device.ModelIndex() != 5) return;
+    TCmdRequest frame = Command(FrameCode::TriggerOutput);
+    // The frame holds the settings twice.
+    for (const int first : {2, 10}) {
+        frame.SetByte(first, FTriggerOutEnable);
+        frame.SetByte(first + 1, FTriggerOutPolarity);
+        frame.SetByte(first + 2, static_cast<int>(FTriggerOutPosition));
+        frame.SetU32(first + 4, TriggerTicks(GetTriggerOutPulseWidth()));
+    }
+    SendCommand(frame);
+}
+
+void TScanner::SendTriggerOutputPulse(bool first, bool second) {
+    if (FModule.Instrument.Device.Kind() != TModelKind::QJ || FTriggerOutPosition != TTriggerOutFunction::PLIM) return;
+    SendCommand(Command(FrameCode::TriggerOutputPulse, (first ? 1 : 0) | (second ? 2 : 0)));
+}

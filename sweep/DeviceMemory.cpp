@@ -1,0 +1,116 @@
+#include <zlib.h>
+
+#include <QtEndian>
+#include <algorithm>
+
+#include "instrument/Instrument.h"
+#include "instrument/UsbIo.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+constexpr uint8_t ReadMemoryRequest = 3;
+constexpr int ChunkSize = 1024;
+
+uint32_t Crc32(QByteArrayView data) noexcept {
+    return static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(data.data()), static_cast<uInt>(data.size())));
+}
+
+uint16_t WordAt(QByteArrayView data, qsizetype byte) noexcept {
+    return qFromLittleEndian<uint16_t>(data.data() + byte);
+}
+
+uint32_t U32At(QByteArrayView data, qsizetype byte) noexcept {
+    return qFromLittleEndian<uint32_t>(data.data() + byte);
+}
+
+bool IsLetterOrDigit(char c) noexcept {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+}
+
+}  // namespace
+
+QCoro::Task<QByteArray> TScanner::ReadDeviceMemory(uint32_t address, int count) {
+    if (!FConnected) co_return QByteArray();
+    const int length = std::clamp(count, 0, 0xFFFF);
+    const QByteArray data = co_await FLink->VendorRead(ReadMemoryRequest, static_cast<uint16_t>(address),
+                                                       static_cast<uint16_t>(address >> 16), length);
+    co_return data.left(length);
+}
+
+QCoro::Task<TCheckedBlock> TScanner::ReadDeviceMemoryChecked(uint32_t address, int count) {
+    TCheckedBlock block{false, {}, address};
+    if (!FConnected || count <= 0) co_return block;
+    while (block.Data.size() < count) {
+        const int chunk = std::min(count - static_cast<int>(block.Data.size()), ChunkSize);
+        const QByteArray data = co_await ReadDeviceMemory(block.Next, chunk);
+        if (data.size() != chunk) co_return block;
+        block.Data += data;
+        block.Next += static_cast<uint32_t>(chunk);
+    }
+    const QByteArray sum = co_await ReadDeviceMemory(block.Next, 4);
+    block.Next += 4;
+    block.Good = sum.size() == 4 && U32At(sum, 0) == Crc32(block.Data);
+    co_return block;
+}
+
+uint32_t TScanner::SerialNumber() const noexcept {
+    return FModule.Instrument.Device.ConnectedSerial.value_or(0);
+}
+
+void TScanner::SetSerialNumber(uint32_t serial) {
+    TDevice& device = FModule.Instrument.Device;
+    if (!FConnected || (device.Kind() != TModelKind::ZM4800 && device.Kind() != TModelKind::QJ)) return;
+    device.ConnectedSerial = std::min(serial, 99999999u);
+    OnChange();
+}
+
+QCoro::Task<> TScanner::ReadSerialNumber() {
+    TDevice& device = FModule.Instrument.Device;
+    if (device.DemoMode()) {
+        device.ConnectedSerial = device.AnalyzerSerial();
+        co_return;
+    }
+    const int connection = FConnectionNumber;
+    const TModelKind kind = device.Kind();
+    if (kind == TModelKind::ZM4800 || kind == TModelKind::QJ) {
+        // It stands in the header of the factory data.
+        const int length = kind == TModelKind::QJ ? 305 : 53;
+        const QByteArray header = co_await ReadDeviceMemory(kind == TModelKind::QJ ? 0 : 4096, length);
+        if (StillConnected(connection) && header.size() == length && header[0] == 0x55)
+            device.ConnectedSerial = U32At(header, 1);
+        co_return;
+    }
+    const QByteArray text = co_await ReadDeviceMemory(0x7F000 - 56, 8);
+    if (!StillConnected(connection) || text.size() != 8 || !std::ranges::all_of(text, IsLetterOrDigit)) co_return;
+    const auto end = std::ranges::find_if(text, [](char c) { return c < '0' || c > '9'; });
+    if (end != text.begin()) device.ConnectedSerial = text.left(end - text.begin()).toUInt();
+}
+
+QCoro::Task<> TScanner::ReadUsbIdentity() {
+    if (!FConnected) co_return;
+    TDevice& device = FModule.Instrument.Device;
+    const TUsbIds ids = FLink->DeviceUsbIds();
+    const auto apply = [&device](uint16_t vendor, uint16_t product, uint16_t release) {
+        device.SetAlternateVendorId(vendor == AlternateVendorId);
+        device.SetProductIdBit15((product & 0x8000) != 0);
+        device.SetDeviceRelease(release);
+    };
+    apply(ids.VendorId, ids.ProductId, KnownDevices[static_cast<size_t>(device.ModelIndex())].RunningRelease);
+    if (device.Kind() != TModelKind::QJ) co_return;
+
+    // This family keeps its identity in memory, where the service may have changed it.
+    const int connection = FConnectionNumber;
+    const QByteArray block = co_await ReadDeviceMemory(0xFDFC0, 64);
+    if (!StillConnected(connection) || block.size() != 64 || U32At(block, 60) != Crc32(block.first(60))) co_return;
+    apply(WordAt(block, 4), WordAt(block, 6), WordAt(block, 16));
+}
+
+QCoro::Task<> TScanner::ApplyStoredTrim() {
+    const TCheckedBlock trim = co_await ReadDeviceMemoryChecked(12, 2);
+    if (!trim.Good) co_return;
+    TCmdRequest frame;
+    frame.SetWord(0, FrameCode::StoredTrim);
+    frame.SetByte(2, trim.Data[0]);
+    SendCommand(frame);
+}

@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "sweep/CommandFrames.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+using TControlWords = std::array<uint16_t, 4>;  // NBS, WBS, NBH, WBH
+
+// What a receiver settings frame says; it is sent when that differs from the one before.
+struct TReceiverSettings {
+    uint16_t BandwidthCode = 0;
+    uint16_t Timing = 0;
+    uint16_t Attenuator = 0;
+
+    bool operator==(const TReceiverSettings&) const = default;
+};
+
+uint16_t Saturated(uint32_t ticks) noexcept {
+    return static_cast<uint16_t>(std::min(ticks, 0xFFFFu));
+}
+
+// The frames of one build. What all points share is looked up once.
+class TZM4800Frames {
+public:
+    TZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames)
+        : FModule(module),
+          FPlanner(module.Instrument.SyntZM4800),
+          FRange(range),
+          FSettings(range.Settings()),
+          FPoints(range.Points()),
+          FFrames(frames) {
+        const bool offset = FSettings.FOMState;
+        for (size_t pass = 0; pass < 2; ++pass)
+            FPointSettings[pass] =
+                std::get_if<std::vector<TZM4800PointSetting>>(offset ? &FPoints.PortSetting[pass] : &FPoints.Setting);
+        const TVVMMeasMode ratio = FSettings.VVMMeasMode;
+        FSourceOff = module.Scanner.DisableRFOut() || (FSettings.SweepMode == TSweepMode::VVM &&
+                                                       (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
+        FMeasureTicks = ToUInt32(0.2 * FPlanner.Settings().MeasureDelay);
+        FBackScanTicks = ToUInt32(0.2 * FPlanner.Settings().BackScanDelay);
+        FZeroSpan = std::abs(range.GetFrequencySpan()) <= 1e-12;
+        FFirst = FSettings.ReverseScan ? FPoints.Count() - 1 : 0;
+    }
+
+    void Add(int pass, bool last, int point) {
+        const size_t i = static_cast<size_t>(point);
+        const TZM4800PointSetting& setting = (*FPointSettings[static_cast<size_t>(pass)])[i];
+        const bool first = point == FFirst;
+
+        const TSourceSetting source = SourceSetting(point);
+        AddControlWords(setting, first);
+        AddReceiverSettings(last, point, first, source.Attenuator);
+
+        TCmdRequest frame;
+        frame.SetWord(0, last ? FrameCode::ItemEnd : pass << 15 | point % PointCodeModulus);
+        const TSynthPairSetting& signal = setting.SignalPair;
+        const TSynthPairSetting& heterodyne = setting.HeterodynePair;
+        if (FSourceOff) {
+            Put(frame, 2, 2, 230, 0, 4095);
+            Put(frame, 8, 2, 230, 0, 4095);
+        } else {
+            Put(frame, 2, signal.LowR, signal.LowInt, signal.LowFrac, signal.LowMod);
+            Put(frame, 8, signal.HighR, signal.HighInt, signal.HighFrac, signal.HighMod);
+        }
+        Put(frame, 14, heterodyne.LowR, heterodyne.LowInt, heterodyne.LowFrac, heterodyne.LowMod);
+        Put(frame, 20, heterodyne.HighR, heterodyne.HighInt, heterodyne.HighFrac, heterodyne.HighMod);
+        frame.SetWord(13, source.Level);
+        FFrames.push_back(frame);
+    }
+
+    bool HasPoints() const noexcept { return FPoints.Count() > 0 && FPointSettings[0] && FPointSettings[1]; }
+
+private:
+    static void Put(TCmdRequest& frame, size_t byte, int r, int integer, int frac, int mod) noexcept {
+        const auto packed = PackSynthesizerWord(r, integer, frac, mod);
+        std::copy(packed.begin(), packed.end(), frame.Bytes.begin() + byte);
+    }
+
+    void AddControlWords(const TZM4800PointSetting& setting, bool forced) {
+        const auto word = [](uint32_t value) { return static_cast<uint16_t>(value); };
+        const TControlWords words = {word(FPlanner.SignalLowControlWord(setting.SignalPair)),
+                                     word(FPlanner.SignalHighControlWord(setting.SignalPair)),
+                                     word(FPlanner.HeterodyneLowControlWord(setting.HeterodynePair)),
+                                     word(FPlanner.HeterodyneHighControlWord(setting.HeterodynePair))};
+        if (words == FControlWords && !forced) return;
+        FControlWords = words;
+        TCmdRequest frame;
+        frame.SetWord(0, FrameCode::SynthesizerWords);
+        for (int n = 0; n < 4; ++n) frame.SetWord(n + 1, words[static_cast<size_t>(n)]);
+        FFrames.push_back(frame);
+    }
+
+    void AddReceiverSettings(bool last, int point, bool forced, int attenuator) {
+        const uint32_t delay = DelayTicks(FRange.GetPointDelay(point), TModelKind::ZM4800);
+        const uint32_t measure = last ? std::max(FMeasureTicks, FBackScanTicks) : FMeasureTicks;
+        const TReceiverSettings settings = {BandwidthCode(FPoints.IFBW[static_cast<size_t>(point)]),
+                                            Saturated(std::min(measure, 0xFFFFu) + delay),
+                                            static_cast<uint16_t>(attenuator)};
+        // At one frequency only the first point has to wait for the synthesizers.
+        const bool repeats = FZeroSpan && point == 1;
+        if (settings == FReceiver && !forced && !repeats) return;
+        FReceiver = settings;
+        TCmdRequest frame;
+        frame.SetWord(0, FrameCode::ReceiverSettings);
+        frame.SetWord(1, repeats ? Saturated(2 + delay) : settings.Timing);
+        frame.SetWord(2, settings.BandwidthCode);
+        frame.SetWord(3, settings.Attenuator);
+        frame.SetByte(8, repeats);
+        FFrames.push_back(frame);
+    }
+
+    uint16_t BandwidthCode(int hz) noexcept {
+        if (hz != FBandwidth) {
+            FBandwidth = hz;
+            FBandwidthCode = IfBandwidthCode(hz);
+        }
+        return FBandwidthCode;
+    }
+
+    // Level and attenuator codes of a point. All modes but the first are for service: constants, a square wave and a
+    // ramp over the sweep, of the level or of the attenuator.
+    TSourceSetting SourceSetting(int point) const {
+        const TScanner& scanner = FModule.Scanner;
+        if (scanner.DisableRFOut()) return {0, 7};
+        const TZM4800Settings& planner = FPlanner.Settings();
+        const int count = FPoints.Count();
+        const bool odd = point / std::max(1, count / 20) % 2 != 0;
+        TSourceSetting source = {planner.ConstantCode, FPlanner.GetAttenuatorCode()};
+        switch (planner.LevelMode) {
+            case TLevelMode::StandartCalibration:
+                source = {scanner.DefaultLevelCode, scanner.DefaultAttenuator};
+                if (const auto calibrated = CalibratedSetting(point)) source = *calibrated;
+                break;
+            case TLevelMode::ConstantCode:
+                break;
+            case TLevelMode::DACMeandr:
+                source.Level = odd ? planner.UpCode : planner.DownCode;
+                break;
+            case TLevelMode::DACRamp: {
+                const double half = count / 2.0;
+                const double place = std::fmod(point + count / 4.0, half);
+                source.Level = ToInt(place * (planner.UpCode - planner.DownCode) / half) + planner.DownCode;
+                break;
+            }
+            case TLevelMode::AttMeandr:
+                if (odd) source.Attenuator = 0;
+                break;
+            case TLevelMode::AttRamp: {
+                static constexpr std::array<int, 8> steps = {0, 4, 1, 5, 2, 6, 3, 7};  // by 8 dB each
+                source.Attenuator = steps[static_cast<size_t>(point * 8LL / count)];
+                break;
+            }
+        }
+        return {source.Level & 0xFFF, source.Attenuator & 7};
+    }
+
+    std::optional<TSourceSetting> CalibratedSetting(int point) const {
+        const TCorrectionSwitches& switches = FModule.Switches;
+        if (switches.FactoryPowerCorrectionDisabled || FModule.Factory.PowerCalFailed()) return std::nullopt;
+        const double f = FPoints.Frequency[static_cast<size_t>(point)];
+        return FModule.Factory.SourcePowerSettingAt(
+            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled),
+            FRange.PortFrequency(0, f) + FRange.PortFrequencyAdjustment(0));
+    }
+
+    const TScannerModule& FModule;
+    const TSyntZM4800& FPlanner;
+    const TRange& FRange;
+    const TRangeSettings& FSettings;
+    const TFPoints& FPoints;
+    std::vector<TCmdRequest>& FFrames;
+
+    std::array<const std::vector<TZM4800PointSetting>*, 2> FPointSettings;
+    bool FSourceOff;
+    bool FZeroSpan;
+    uint32_t FMeasureTicks;
+    uint32_t FBackScanTicks;
+    int FFirst;  // in the order of measurement: its settings are sent whatever went before
+
+    TControlWords FControlWords{};
+    TReceiverSettings FReceiver;
+    int FBandwidth = 0;
+    uint16_t FBandwidthCode = 0;
+};
+
+}  // namespace
+
+void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames) {
+    TZM4800Frames builder(module, range, frames);
+    if (!builder.HasPoints()) return;
+    ForEachFrame(range, range.Settings().FOMState ? 2 : 1,
+                 [&](int pass, bool last, int point) { builder.Add(pass, last, point); });
+}

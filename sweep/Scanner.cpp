@@ -1,0 +1,343 @@
+#include "sweep/Scanner.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <optional>
+#include <utility>
+
+#include "foundation/Errors.h"
+#include "instrument/Instrument.h"
+#include "sweep/CommandFrames.h"
+#include "sweep/Reduction.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+// A receiver is overloaded above 0.1 dB: the square of that amplitude.
+constexpr double OverloadLevel = 1.0232929922807541;
+
+constexpr int TemperaturesInMean = 24;
+constexpr int SweepsInMean = 10;
+
+}  // namespace
+
+// ---- Sweep control
+
+void TScanner::StartSweep(int item) {
+    if (GetStandby()) return;
+    OnSweepStart();
+    std::erase_if(FScanItems, [](const TScanItem& scanItem) { return !scanItem.Range; });
+    if (FScanItems.empty()) {
+        SetScannerState(TScannerState::Hold);
+        return;
+    }
+    if (FSweepTimeResetPending && item == 0) FSweepStart.Restart();
+    FSyncFail = false;
+    if (FForceInternalTrigger || FTriggerSource == TTriggerSource::Int)
+        StartItem(item);
+    else if (FTriggerSource == TTriggerSource::Bus)
+        SetScannerState(TScannerState::Wait);
+    else
+        ArmExternalTrigger();
+}
+
+void TScanner::StartItem(int item) {
+    if (!FConnected || !RangeOfItem(item)) return;
+    const uint64_t run = ++FRun;
+    SetScannerState(TScannerState::Meas);
+    if (run != FRun) return;
+    if (FItemPending) ResyncLink();
+    SendItem(item);
+}
+
+void TScanner::ArmExternalTrigger() {
+    if (!FConnected) return;
+    const uint64_t run = ++FRun;
+    SetScannerState(TScannerState::Wait);
+    if (run != FRun) return;
+    if (FItemPending) ResyncLink();
+    SendTriggerArm();
+    SendItem(0);
+}
+
+void TScanner::SendItem(int item) {
+    FCurrentItem = item;
+    TRange* const range = RangeOfItem(item);
+    if (!range) {
+        NextItem();
+        return;
+    }
+    if (FModule.Instrument.Device.Kind() == TModelKind::F6207 && !FDisableRFOut) {
+        // The ratios A/B and B/A are measured without the analyzer's own source.
+        const TRangeSettings& settings = range->Settings();
+        SendRfOutput(settings.SweepMode != TSweepMode::VVM || settings.VVMMeasMode < TVVMMeasMode::AB);
+    }
+    range->SetStepIndex(0);
+    TScanItem& scanItem = FScanItems[static_cast<size_t>(item)];
+    EnsureItem(scanItem);
+    if (scanItem.Commands.empty()) {
+        // Nothing that this analyzer could measure: no answer would ever end it.
+        SetScannerState(TScannerState::Hold);
+        return;
+    }
+    FLink->SendCommands(scanItem.Commands);
+    FItemPending = true;
+}
+
+void TScanner::Trigger() {
+    if (GetStandby() || FForceInternalTrigger || FState != TScannerState::Wait || TriggerOutside()) return;
+    StartItem(0);
+}
+
+void TScanner::StopSweep() {
+    ++FRun;
+    if (FItemPending) ResyncLink();
+    SetScannerState(TScannerState::Hold);
+}
+
+void TScanner::AbortSweep() {
+    ++FRun;
+    ResyncLink();
+    SetScannerState(TScannerState::Hold);
+}
+
+void TScanner::ResyncLink() {
+    if (FConnected) FLink->ResyncLink();
+    // Answers that were taken already belong to what has just been thrown away.
+    FAnswers.clear();
+    FNextAnswer = 0;
+    FItemPending = false;
+}
+
+void TScanner::SetForceInternalTrigger(bool on) {
+    if (on == FForceInternalTrigger) return;
+    FForceInternalTrigger = on;
+    ResyncLink();
+    if (FReferenceSource != 0) SendReferenceSource();
+}
+
+void TScanner::SetTriggerMode(TTriggerMode mode) {
+    if (mode == FTriggerMode) return;
+    FTriggerMode = mode;
+    OnChange();
+    if (mode != TTriggerMode::Hold) MarkSweepTimeReset();
+    StopSweep();
+    if (mode != TTriggerMode::Hold) StartSweep(0);
+}
+
+void TScanner::SetScannerState(TScannerState state) {
+    if (state == FState) return;
+    FState = state;
+    FStateReached[static_cast<size_t>(state)].Fire();
+    OnStateChange();
+    OnStateEvent();
+}
+
+QString TScanner::GetStateName() const {
+    switch (FState) {
+        case TScannerState::Hold:
+            return QStringLiteral("HOLD");
+        case TScannerState::Wait:
+            return QStringLiteral("WAIT");
+        case TScannerState::Meas:
+            return QStringLiteral("MEAS");
+    }
+    return {};
+}
+
+QCoro::Task<bool> TScanner::WaitForState(TScannerState state) {
+    if (state == FState) co_return true;
+    if (!FConnected) co_return false;
+    const TWaitEnd end = co_await FStateReached[static_cast<size_t>(state)].Wait();
+    co_return end == TWaitEnd::Event;
+}
+
+// ---- Answers
+
+void TScanner::OnDataReady() {
+    if (!FConnected || !FLink->LockReplies()) return;
+    std::vector<TReply>& replies = FLink->ReplyQueue();
+    if (FAnswers.empty())
+        FAnswers.swap(replies);
+    else  // a handler of an earlier batch runs an event loop: its answers come first
+        FAnswers.insert(FAnswers.end(), replies.begin(), replies.end());
+    FLink->ClearRepliesAndUnlock();
+
+    // Any handler may stop or restart the sweep, which empties the queue, or close the link.
+    std::optional<uint64_t> ended;
+    bool points = false;
+    while (FNextAnswer < FAnswers.size()) {
+        const TReply answer = FAnswers[FNextAnswer++];
+        GuardedEvent([&] {
+            const TAnswerResult result = ProcessAnswer(answer);
+            points |= result == TAnswerResult::Point;
+            if (result == TAnswerResult::ItemEnd) ended = FRun;
+        });
+    }
+    FAnswers.clear();
+    FNextAnswer = 0;
+
+    if (points)
+        if (TRange* const range = RangeOfItem(FCurrentItem)) GuardedEvent([&] { range->OnDataUpdated(); });
+    if (ended == FRun) FinishItem();
+}
+
+TAnswerResult TScanner::ProcessAnswer(const TReply& answer) {
+    const TModelKind kind = FModule.Instrument.Device.Kind();
+    switch (answer.Code()) {
+        case FrameCode::Temperature: {
+            const auto value = static_cast<int16_t>(answer.Byte(4) << 8 | answer.Byte(5));
+            FTemperature = (FTemperatureCount * FTemperature + value / 256.0) / (FTemperatureCount + 1);
+            FTemperatureCount = std::min(FTemperatureCount + 1, TemperaturesInMean);
+            return TAnswerResult::Ignored;
+        }
+        case FrameCode::OverloadStatus:
+            FPort1Overload = answer.Byte(4) != 0;
+            FPort2Overload = answer.Byte(5) != 0;
+            FPowerTrip = ((answer.Byte(4) | answer.Byte(5)) & 2) != 0;
+            if (FPowerTrip) FDisableRFOut = true;  // the instrument has done it
+            OnOverload();
+            return TAnswerResult::Ignored;
+        case FrameCode::ItemEnd: {
+            FItemPending = false;
+            const bool quiet = std::max(FMaxLevelA, FMaxLevelB) < OverloadLevel;
+            FMaxLevelA = FMaxLevelB = 0;
+            if (quiet && FLevelOverload) {
+                FLevelOverload = false;
+                if (kind == TModelKind::ZM4800) OnOverload();
+            }
+            return TAnswerResult::ItemEnd;
+        }
+        default:
+            return answer.Code() < FrameCode::FirstOpcode ? ProcessDataAnswer(answer) : TAnswerResult::Ignored;
+    }
+}
+
+TAnswerResult TScanner::ProcessDataAnswer(const TReply& answer) {
+    const TModelKind kind = FModule.Instrument.Device.Kind();
+    TRange* const range = RangeOfItem(FCurrentItem);
+    if (!range || (kind != TModelKind::ZM4800 && kind != TModelKind::F6207)) return TAnswerResult::Ignored;
+    // The answer to a point of a list that has been replaced since.
+    const uint64_t points = FScanItems[static_cast<size_t>(FCurrentItem)].PointsRevision;
+    if (points != range->PointsRevision()) return TAnswerResult::Ignored;
+
+    const int pass = answer.Code() >> 15;
+    const int point = (answer.Code() & 0x3FFF) + (kind == TModelKind::F6207 ? answer.Arg() * PointCodeModulus : 0);
+    if (point >= range->PointCount()) return TAnswerResult::Ignored;
+    if (range->Busy || !range->Active()) return TAnswerResult::Point;
+
+    const auto reading = [&](int byte) {
+        const TComplex value(answer.Float(byte), answer.Float(byte + 4));
+        return value == 0.0 ? TComplex(1e-9, 1e-9) : value;
+    };
+    const TComplex a = reading(4);
+    const TComplex b = reading(12);
+    const TComplex r = reading(20);
+
+    const uint64_t run = FRun;
+    FMaxLevelA = std::max(FMaxLevelA, std::norm(a));
+    FMaxLevelB = std::max(FMaxLevelB, std::norm(b));
+    if (std::max(FMaxLevelA, FMaxLevelB) > OverloadLevel && !FLevelOverload) {
+        FLevelOverload = true;
+        if (kind == TModelKind::ZM4800) OnOverload();
+    }
+    // The trigger from outside has come.
+    if (run == FRun && FState == TScannerState::Wait) SetScannerState(TScannerState::Meas);
+    if (run != FRun || range != RangeOfItem(FCurrentItem) || points != range->PointsRevision())
+        return TAnswerResult::Ignored;
+
+    const bool power = range->PowerMeasurement();
+    ProcessMeasuredBlock(FModule, *range, pass, point, r, b, a);
+    if (power) {
+        FItemPending = false;
+        StartTask(MeasurePower(range));
+    }
+    return TAnswerResult::Point;
+}
+
+QCoro::Task<> TScanner::MeasurePower(TRange* range) {
+    const uint64_t run = FRun;
+    const bool done = co_await Services->PowerMeterCalibrationStep(range, range->PowerMeasurementPort());
+    if (run != FRun || !FConnected || Services->PowerMeterClosing()) co_return;
+    // Without an answer to a closing frame this is the end of the item; a channel that has gone ends here, too.
+    if (done || range != RangeOfItem(FCurrentItem)) {
+        FinishItem();
+        co_return;
+    }
+    TScanItem& item = FScanItems[static_cast<size_t>(FCurrentItem)];
+    EnsureItem(item);
+    FLink->SendCommands(item.Commands);
+    FItemPending = true;
+}
+
+void TScanner::FinishItem() {
+    // The adjustment only wants to know; it measures a range of its own.
+    if (FModule.Switches.FrequencyOffsetAdjustActive) {
+        OnSweepDone();
+        return;
+    }
+    const uint64_t run = FRun;
+    TRange* range = RangeOfItem(FCurrentItem);
+    // A list of points that is newer than the frames has not been measured.
+    if (range && FScanItems[static_cast<size_t>(FCurrentItem)].PointsRevision == range->PointsRevision()) {
+        GuardedEvent([&] { range->FinishRangeSweep(); });
+        if (run != FRun) return;
+        range = RangeOfItem(FCurrentItem);
+        if (range && FTriggerOutEnable && (range->LimitPass || range->LimitFail))
+            SendTriggerOutputPulse(range->LimitPass, range->LimitFail);
+        if (range && range->CheckFOMAutoAdjust(TickMs())) {
+            StartTask(AdjustFrequencyOffset(range));
+            return;
+        }
+    }
+    NextItem();
+}
+
+QCoro::Task<> TScanner::AdjustFrequencyOffset(TRange* range) {
+    const uint64_t run = FRun;
+    try {
+        co_await Services->FrequencyOffsetAdjust(range);
+    } catch (...) {
+        ReportCurrentException();
+    }
+    if (std::ranges::find(Items(), range) != Items().end()) range->FOMAdjustTime = TickMs();
+    if (run == FRun) NextItem();
+}
+
+void TScanner::NextItem() {
+    for (int item = FCurrentItem + 1; item < static_cast<int>(FScanItems.size()); ++item) {
+        if (!RangeOfItem(item)) continue;
+        StartItem(item);
+        return;
+    }
+    CountSweepTime();
+    SetScannerState(TScannerState::Hold);
+    OnSweepComplete();
+    OnSweepDone();
+}
+
+// ---- Sweep time
+
+// The stopwatch runs from one end of a sweep to the next. The first sweep after a reset has waited for its settings: it
+// counts for the maximum, but not for the mean.
+void TScanner::CountSweepTime() {
+    const double time = FSweepStart.Seconds();
+    FSweepStart.Restart();
+    if (std::exchange(FSweepTimeResetPending, false)) {
+        FSweepCount = 0;
+        FSweepTimeMax = time;
+        FSweepTimeMean = time;
+    }
+    FSweepTimeMean = FSweepCount == 1 ? time : (FSweepCount * FSweepTimeMean + time) / (FSweepCount + 1);
+    FSweepTimeMax = std::max(FSweepTimeMax, time);
+    FSweepCount = std::min(FSweepCount + 1, SweepsInMean);
+}
+
+void TScanner::SetDisplaySweepTime(bool on) {
+    if (std::exchange(FDisplaySweepTime, on) != on) OnChange();
+}
+
+void TScanner::SetSweepTimeMethod(int method) {
+    if (std::exchange(FSweepTimeMethod, method) != method) OnChange();
+}

@@ -1,0 +1,41 @@
+#include "model/Range.h"
+#include "sweep/Reduction.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+// Terms and results below 1e-18 are taken as missing. Not a number is, too.
+bool IsThere(TComplex z) noexcept {
+    return std::norm(z) > 1e-36;
+}
+
+}  // namespace
+
+void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int point, TComplex& s11, TComplex& s21) {
+    if (!range.ApplyCorrections() || module.Switches.UserCorrectionDisabled || range.Settings().FOMState) return;
+    ApplyUserStep(range, 0, point, s11, {nullptr, &s21, nullptr, nullptr});
+}
+
+void ApplyUserStep(const TRange& range, int s, int point, TComplex& reflection,
+                   const std::array<TComplex*, 4>& transmissions) {
+    const TCalRange* const grid = range.CalRanges()[0].get();
+    if (!grid) return;
+    const TComplex er = grid->PortTerm1().At(s, s, point);
+    const TComplex es = grid->PortTerm3().At(s, s, point);
+    // The source match acts on the reflection as it was measured.
+    const TComplex wave = reflection - grid->PortTerm2().At(s, s, point);
+
+    if (const TComplex denominator = wave * es + er; IsThere(denominator))
+        if (const TComplex corrected = Divide(wave, denominator); IsThere(corrected)) reflection = corrected;
+
+    for (int r = 0; r < 4; ++r) {
+        TComplex* const transmission = transmissions[static_cast<size_t>(r)];
+        if (!transmission) continue;
+        const TComplex et = grid->PathTerm1().At(r, s, point);
+        if (!IsThere(et)) continue;
+        TComplex corrected = Divide(*transmission - grid->PathTerm2().At(r, s, point), et);
+        if (grid->GetCalType(r, s) == TCalMethod::EnhancedResponse && IsThere(er))
+            corrected = Divide(corrected, 1.0 + Divide(wave * es, er));
+        if (IsThere(corrected)) *transmission = corrected;
+    }
+}
