@@ -59,7 +59,16 @@ TLimits Limits(const TInstrument& instrument) noexcept {
     return {};
 }
 
+// The planners begin with the defaults of the model, so that it must be known before them.
+const TDevice& Loaded(TDevice& device) {
+    device.LoadSettings();
+    return device;
+}
+
 }  // namespace
+
+TInstrument::TInstrument()
+    : SyntZM4800(Loaded(Device), SynthesizerBase), Synt6207(Device.ModelIndex()), SynthQJ(Device.ModelIndex()) {}
 
 TInstrument::TInstrument(int modelIndex)
     : Device(modelIndex), SyntZM4800(Device, SynthesizerBase), Synt6207(modelIndex), SynthQJ(modelIndex) {}

@@ -47,6 +47,14 @@ TEST(TInstrument, KnowsTheLimitsOfEveryModel) {
     }
 }
 
+TEST(TInstrument, BeginsWithTheModelOfTheSettingsFile) {
+    TDevice(9).SaveSettings();
+    EXPECT_EQ(TInstrument().DeviceMaxFrequency(), 9500);
+    TDevice(8).SaveSettings();
+    EXPECT_EQ(TInstrument().SyntZM4800.Settings().SignalShift1, 130);
+    TDevice().SaveSettings();
+}
+
 TEST(TQJSettings, BringsEveryValueIntoItsRange) {
     TQJSettings settings;
     settings.MinFrequency = -1;
