@@ -28,6 +28,7 @@ struct TPairTerms {
 class TCalRange {
 public:
     TCalRange() = default;
+    // Ideal terms at the points of a channel.
     explicit TCalRange(const TRange& range);
 
     int Count() const noexcept { return static_cast<int>(FFrequency.size()); }
@@ -58,7 +59,12 @@ public:
     TPairTerms InterpolatePortTerms(int s, double f) const noexcept;
     TComplex InterpolatePathTerm1(int r, int s, double f) const noexcept;
 
+    // Takes the method and the terms of a pair from another grid, interpolated onto this one: port terms for (s, s),
+    // path terms for the others.
+    void TakePair(const TCalRange& source, int r, int s);
+
 private:
+    explicit TCalRange(std::vector<double> frequencies);
     friend TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies);
 
     static constexpr size_t Index(int port) noexcept { return static_cast<size_t>(port); }

@@ -46,11 +46,13 @@ private:
         double T = 0;
     };
     TPlace Find(double mhz) const noexcept;
-    TComplex At(const std::vector<TComplex>& column, const TPlace& place) const noexcept;
+    static TComplex At(const std::vector<TComplex>& column, const TPlace& place) noexcept;
     void SetFrequencies(std::span<const double> hz);
 
     std::vector<double> FFrequencies;
+    // The highest frequency up to each point: where a search from the first point on would stop. Empty when the
+    // frequencies ascend and say that themselves.
+    std::vector<double> FHighest;
     std::vector<TComplex> FS11, FS21, FS12, FS22;
     bool FTwoPort = false;
-    bool FAscending = true;
 };

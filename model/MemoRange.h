@@ -43,7 +43,7 @@ public:
     void ReadFromStream(QByteArrayView stream);
 
 private:
-    const TMemoPoint* PointAt(int i) const noexcept;
+    const TMemoPoint& PointAt(int i) const noexcept;
 
     const TInstrument* FInstrument;
     TRangeSettings FSettings;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "foundation/Event.h"
@@ -42,13 +43,13 @@ public:
     const TFPoints& Points() const;
     TFPoints& MutablePoints();
     int PointCount() const { return Points().Count(); }
-    // Places at which the list lacks a point, because the synthesizers cannot be set to its frequency.
+    // The points that were left out because the synthesizers cannot be set to their frequencies; they count here.
     const std::vector<int>& MarkedPoints() const;
 
     // They grow when another list of points, other command frames or other results are to be had.
-    uint64_t PointsRevision() const noexcept { return FPointsRevision; }
-    uint64_t FrameRevision() const noexcept { return FFrameRevision; }
-    uint64_t DataRevision() const noexcept { return FDataRevision; }
+    uint64_t PointsRevision() const { return Update(), FPointsRevision; }
+    uint64_t FrameRevision() const { return Update(), FFrameRevision; }
+    uint64_t DataRevision() const { return Update(), FDataRevision; }
 
     // ---- Events
 
@@ -62,7 +63,7 @@ public:
 
     // ---- Update and sweep
 
-    // Between the two, which nest, nothing is marked and OnRestart waits. Better use TRangeUpdate.
+    // Between the two, which nest, OnRestart waits. Better use TRangeUpdate.
     void BeginUpdate() noexcept { ++FUpdateCount; }
     void EndUpdate();
     // Marks the whole list.
@@ -137,7 +138,7 @@ public:
 
     void SetPoints(int count);
     void SetSweepMode(TSweepMode mode);
-    // LIN, LOG, VVM, SEGM, POW, or the beginning of one. Throws TAbortError 206.
+    // By the beginning of the text: LIN, LOG, VVM, SEGM or POW. Throws TAbortError 206.
     void SetSweepModeName(const QString& name);
     void SetIFBW(int hz);
     void SetPointDelay(double ms);
@@ -326,37 +327,60 @@ private:
 
     // What a change makes out of date besides the setting itself.
     enum class TEffect { None, Data, Points };
+    static constexpr TEffect PointsWhen(bool condition) noexcept { return condition ? TEffect::Points : TEffect::None; }
 
     // What the next reader brings up to date.
     enum TStale : unsigned { StaleResults = 1, StalePowers = 2, StaleList = 4 };
 
-    struct TPlannedPoint {
-        double Frequency = 0;
-        TPointSetting Setting;
-    };
-
-    // A frequency that the list wants, and whether the point exists even when it cannot be planned.
-    struct TWantedPoint {
-        double Frequency = 0;
-        bool Force = false;
-    };
+    // All that the planner's settings depend on, besides the frequencies.
+    using TPlanBasis = std::tuple<uint64_t, TSweepMode, bool, std::array<double, 2>, std::array<int, 2>,
+                                  std::array<int, 2>, bool, int, std::array<double, 2>>;
 
     TModelKind Kind() const noexcept;
     size_t Selected() const noexcept { return static_cast<size_t>(FSettings.ExtSelectPort); }
+    double MeasuringTime() const noexcept;
+    double SmallestSpan() const;
+    bool LimitsFilters() const noexcept;
 
+    // Marks and events.
     void Restart();
+    void RestartSteps() noexcept;
     void Changed(TEffect effect);
+    void ChangedSegments();
+    void ChangedExtension();
+    void MarkPowersAndFilters() noexcept;
+    void FirePoints();
     template <class T>
     void Assign(T& field, const T& value, TEffect effect) {
         if (field == value) return;
         field = value;
         Changed(effect);
     }
+    template <class T>
+    void AssignExtension(std::array<T, 4>& values, T value);
+    void ChangeFrequencies(double start, double stop);
+    void ChangePowers(double start, double stop);
+    bool SetPortEnd(size_t p, double mhz, double end, double otherEnd);
+    void SwitchNetwork(bool& enabled, bool value);
+    TSegment* SegmentRow(int b) noexcept;
 
+    // Updates.
     void Update() const {
         if (FStale != 0) const_cast<TRange*>(this)->BringUpToDate();
     }
     void BringUpToDate();
+    void BuildPoints();
+    std::vector<double> WantedFrequencies();
+    void PlanList(std::vector<double> wanted);
+    bool PlanZM4800List(const std::vector<double>& wanted, bool endMayFail);
+    TPointSettings PlanZM4800Offsets(double center, const std::vector<double>& offsets) const;
+    void ReplaceList(std::vector<double> frequencies, TPointSettings settings);
+    void FindSegments();
+    size_t SegmentOfPoint(int i) const noexcept;
+    void ResetMeasuredData();
+    void FillPowersAndFilters();
+    void RecomputeResults();
+    void ApplySimulation(int i);
 
     TCalKitsModule& FKits;
     TRangeSettings FSettings;
@@ -376,7 +400,11 @@ private:
 
     TFPoints FPoints;
     std::vector<int> FMarkedPoints;
-    std::vector<int> FSegmentFirst;  // of each segment, in the list
+    std::vector<int> FSegmentFirst;  // where each segment begins in the list
+
+    // What the settings in FPoints were planned for; empty when they were not planned.
+    std::vector<double> FWanted;
+    TPlanBasis FPlanBasis;
 
     std::array<std::unique_ptr<TCalRange>, 2> FCalRanges;
     std::unique_ptr<TPowerAdjust> FPowerAdjust;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <ranges>
+
+// The interval of an ascending grid that a value lies in: the last one that begins at or below it, limited to the grid.
+// The grid has at least two points; neighbours may be equal.
+
+template <class T, class F = std::identity>
+int FindInterval(const T& grid, double x, F frequency = {}) noexcept {
+    const auto above = std::ranges::upper_bound(grid, x, {}, frequency) - std::ranges::begin(grid);
+    return static_cast<int>(std::clamp<ptrdiff_t>(above - 1, 0, std::ranges::ssize(grid) - 2));
+}
+
+// The same for many ascending values: from the interval of the one before.
+inline int WalkToInterval(const std::vector<double>& grid, int from, double x) noexcept {
+    const int last = static_cast<int>(grid.size()) - 2;
+    while (from < last && grid[static_cast<size_t>(from) + 1] <= x) ++from;
+    while (from > 0 && grid[static_cast<size_t>(from)] > x) --from;
+    return from;
+}

@@ -1,0 +1,105 @@
+#include "model/PowerAdjust.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/ByteBlocks.h"
+#include "model/Intervals.h"
+#include "model/Range.h"
+
+namespace {
+
+// The block: a text, the version, a spare word, the count; then the points, then the CRC-32 of all before it.
+constexpr qsizetype TextSize = 20;
+constexpr qsizetype HeaderSize = 32;
+constexpr qsizetype PointSize = 16;
+constexpr qsizetype ChecksumSize = 4;
+constexpr int32_t Version = 1;
+
+uint32_t Checksum(QByteArrayView block) noexcept {
+    return static_cast<uint32_t>(
+        crc32_z(0, reinterpret_cast<const Bytef*>(block.data()), static_cast<z_size_t>(block.size())));
+}
+
+}  // namespace
+
+TPowerAdjust TPowerAdjustOnRange(const TRange& range) {
+    TPowerAdjust table;
+    for (const double f : range.Points().Frequency) table.FPoints.push_back({f, 0});
+    table.FValid = true;
+    return table;
+}
+
+double TPowerAdjust::GetPointValue(int i) const noexcept {
+    return i >= 0 && i < Count() ? FPoints[static_cast<size_t>(i)].Adjustment : 0;
+}
+
+double TPowerAdjust::GetPointFrequency(int i) const noexcept {
+    return i >= 0 && i < Count() ? FPoints[static_cast<size_t>(i)].Frequency : 0;
+}
+
+void TPowerAdjust::SetPointValue(int i, double value) noexcept {
+    if (i >= 0 && i < Count()) FPoints[static_cast<size_t>(i)].Adjustment = value;
+}
+
+void TPowerAdjust::Reset() noexcept {
+    FPoints.clear();
+    FValid = false;
+}
+
+void TPowerAdjust::BuildFromMeasurement(const TRange& range) {
+    const TFPoints& points = range.Points();
+    FPoints.clear();
+    for (size_t i = 0; i < points.Frequency.size(); ++i)
+        FPoints.push_back({points.Frequency[i], points.Level[0][i] - points.Power[i]});
+    FValid = true;
+}
+
+int TPowerAdjust::FindInterval(double f) const noexcept {
+    return ::FindInterval(FPoints, f, &TPowerAdjPoint::Frequency);
+}
+
+double TPowerAdjust::Interpolate(double f) const noexcept {
+    if (FPoints.empty()) return 0;
+    if (f < FPoints.front().Frequency || Count() == 1) return FPoints.front().Adjustment;
+    if (f > FPoints.back().Frequency) return FPoints.back().Adjustment;
+    const auto i = static_cast<size_t>(FindInterval(f));
+    const TPowerAdjPoint &low = FPoints[i], &high = FPoints[i + 1];
+    const double width = high.Frequency - low.Frequency;
+    const double t = std::abs(width) <= 1e-12 ? 0 : (f - low.Frequency) / width;
+    return low.Adjustment + (high.Adjustment - low.Adjustment) * t;
+}
+
+QByteArray TPowerAdjust::WriteToStream() const {
+    QByteArray block = FHeaderText;
+    block.reserve(HeaderSize + Count() * PointSize + ChecksumSize);
+    AppendNumber(block, Version);
+    AppendNumber(block, int32_t{0});
+    AppendNumber(block, int32_t{Count()});
+    for (const TPowerAdjPoint& point : FPoints) {
+        AppendNumber(block, point.Frequency);
+        AppendNumber(block, point.Adjustment);
+    }
+    AppendNumber(block, Checksum(block));
+    return block;
+}
+
+bool TPowerAdjust::ReadFromStream(QByteArrayView block) {
+    Reset();
+    if (block.size() < HeaderSize + ChecksumSize || NumberAt<int32_t>(block, TextSize) != Version) return false;
+    const qsizetype count = NumberAt<int32_t>(block, HeaderSize - 4);
+    const qsizetype end = HeaderSize + count * PointSize;
+    if (count <= 0 || end + ChecksumSize > block.size()) return false;
+    if (NumberAt<uint32_t>(block, end) != Checksum(block.first(end))) return false;
+
+    // What follows the end of the text is no part of it.
+    const QByteArrayView text = block.first(TextSize);
+    FHeaderText = text.first(std::find(text.begin(), text.end(), '\0') - text.begin()).toByteArray();
+    FHeaderText.append(TextSize - FHeaderText.size(), '\0');
+    for (qsizetype at = HeaderSize; at < end; at += PointSize)
+        FPoints.push_back({NumberAt<double>(block, at), NumberAt<double>(block, at + 8)});
+    FValid = true;
+    return true;
+}

@@ -1,0 +1,156 @@
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/ByteBlocks.h"
+#include "foundation/Files.h"
+#include "foundation/TextConversions.h"
+#include "model/Range.h"
+
+// The results of the points: how they follow from the corrected values, and other places that they come from.
+
+namespace {
+
+constexpr qsizetype PointDataSize = 32;
+
+// The pairs of receiving and source port whose corrected values become results.
+constexpr std::pair<int, int> ResultPairs[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {3, 0}, {2, 1}, {3, 1}};
+
+// Whether the frequencies of a file grow by equal ratios. Its first points tell.
+bool IsLogarithmic(const std::vector<double>& frequencies) {
+    const auto count = frequencies.size();
+    if (count < 3 || !(frequencies.front() > 0)) return false;
+    const double ratio = std::log2(frequencies.back() / frequencies.front()) / static_cast<double>(count - 1);
+    for (size_t i = 1; i < std::min<size_t>(count, 10); ++i)
+        if (!(std::abs(frequencies[i] - frequencies.front() * std::exp2(static_cast<double>(i) * ratio)) <= 1e-5))
+            return false;
+    return true;
+}
+
+}  // namespace
+
+void TRange::ApplySimulation(int i) {
+    ApplyPortExtension(i);
+    ApplyZConversion(i);
+    ApplyFixtureNetworks(i);
+}
+
+void TRange::FinishPoint(int s, int i) {
+    TFPoints& points = MutablePoints();
+    const auto take = [&](int r, int source) { points.Result.Set(r, source, i, points.Corrected.At(r, source, i)); };
+    CurrentPoint = i;
+    const bool fourPorts = Kind() == TModelKind::QJ;
+    if (fourPorts) {
+        take(s, s);
+        take(2, s);
+        take(3, s);
+    } else {
+        take(0, 0);
+        take(1, 0);
+    }
+    // With four ports a point is complete when both sources have measured it.
+    const bool complete = !fourPorts || s == 1;
+    if (complete && FApplyCorrections) ApplySimulation(i);
+    if (!Busy && (complete || FPowerMeasurement)) OnPointDone();
+}
+
+void TRange::FinishRangeSweep() {
+    OnSweepDone();
+    if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
+}
+
+void TRange::RecomputeResults() {
+    for (const auto& [r, s] : ResultPairs) {
+        const auto corrected = std::as_const(FPoints.Corrected).Column(r, s);
+        if (corrected.empty())
+            FPoints.Result.Drop(r, s);
+        else
+            std::copy(corrected.begin(), corrected.end(), FPoints.Result.Column(r, s).begin());
+    }
+    if (!FApplyCorrections) return;
+    for (int i = 0; i < FPoints.Count(); ++i) ApplySimulation(i);
+}
+
+void TRange::FirePoints() {
+    const int current = CurrentPoint;
+    for (int i = 0; i < PointCount(); ++i) {
+        CurrentPoint = i;
+        OnPointDone();
+    }
+    CurrentPoint = current;
+}
+
+void TRange::ReapplyFixtureSimulation() {
+    FStale |= StaleResults;
+    ++FDataRevision;
+    // The voltmeter lives on single points; traces take the whole sweep.
+    if (FSettings.SweepMode == TSweepMode::VVM) FirePoints();
+    OnSweepDone();
+    OnDataUpdated();
+}
+
+QByteArray TRange::WritePointData() const {
+    const TFPoints& points = Points();
+    QByteArray block;
+    block.reserve(points.Count() * PointDataSize);
+    const auto add = [&](double value) { AppendNumber(block, static_cast<float>(value)); };
+    for (int i = 0; i < points.Count(); ++i) {
+        const TComplex s11 = points.Result.At(0, 0, i), s21 = points.Result.At(1, 0, i);
+        for (const double value : {s11.real(), s11.imag(), s21.real(), s21.imag(), std::abs(points.Raw.At(0, 0, i)),
+                                   std::abs(points.Raw.At(1, 0, i)), std::abs(points.Aux[0][static_cast<size_t>(i)]),
+                                   points.Level[0][static_cast<size_t>(i)]})
+            add(value);
+    }
+    return block;
+}
+
+bool TRange::ReadPointData(QByteArrayView data) {
+    TFPoints& points = MutablePoints();
+    if (data.size() / PointDataSize != points.Count()) return false;
+    for (int i = 0; i < points.Count(); ++i) {
+        const auto number = [&](int n) -> double { return NumberAt<float>(data, i * PointDataSize + n * 4); };
+        const TComplex s11(number(0), number(1)), s21(number(2), number(3));
+        points.Corrected.Set(0, 0, i, s11);
+        points.Corrected.Set(1, 0, i, s21);
+        points.Result.Set(0, 0, i, s11);
+        points.Result.Set(1, 0, i, s21);
+        points.Raw.Set(0, 0, i, number(4));
+        points.Raw.Set(1, 0, i, number(5));
+        points.Aux[0][static_cast<size_t>(i)] = number(6);
+        points.Level[0][static_cast<size_t>(i)] = number(7);
+    }
+    FirePoints();
+    return true;
+}
+
+void TRange::SetPointsFromNetwork(const TFixtParam& network) {
+    TFPoints& points = MutablePoints();
+    for (int i = 0; i < points.Count(); ++i) {
+        const TTwoPort s = network.InterpolateTwoPort(points.Frequency[static_cast<size_t>(i)]);
+        points.Corrected.Set(0, 0, i, s.S11);
+        points.Corrected.Set(1, 0, i, s.S21);
+    }
+    ReapplyFixtureSimulation();
+}
+
+void TRange::AdaptToNetwork(const TFixtParam& network) {
+    if (network.PointCount() == 0) return;
+    const std::vector<double>& frequencies = network.Frequencies();
+    const TRangeUpdate update(*this);
+    SetSweepMode(IsLogarithmic(frequencies) ? TSweepMode::LOG : TSweepMode::LIN);
+    SetStartFrequency(frequencies.front());
+    SetStopFrequency(frequencies.back());
+    SetPoints(network.PointCount());
+}
+
+bool TRange::LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt) {
+    if (!network.ReadTouchstone(CompleteFileName(name, DataFolder(u"Touchstone")))) return false;
+    if (adapt) AdaptToNetwork(network);
+    return true;
+}
+
+bool TRange::LoadSnpFile(const QString& name) {
+    TFixtParam network;
+    if (!network.ReadTouchstone(name)) return false;
+    SetPointsFromNetwork(network);
+    return true;
+}

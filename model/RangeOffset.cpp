@@ -1,0 +1,103 @@
+#include <algorithm>
+
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "model/Range.h"
+#include "model/SetterRules.h"
+
+// The frequency offset: ports that work at frequencies of their own.
+
+namespace {
+
+constexpr double PerMHz = 1e7;  // frequencies are entered in steps of 0.1 Hz
+constexpr int MostMultiplier = 1000;
+constexpr int MostDivider = 1000;
+constexpr double MostAdjustment = 0.5;  // MHz
+
+}  // namespace
+
+double TRange::PortFrequency(int port, double f) const {
+    const size_t p = OffsetPortIndex(port);
+    if (!FSettings.FOMState) return f;
+    return Limit(FSettings.FOMMultiplier[p] * f / FSettings.FOMDivider[p] + FSettings.FOMOffset[p],
+                 GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+}
+
+double TRange::PortFrequencyAdjustment(int port) const {
+    const size_t p = OffsetPortIndex(port);
+    return FSettings.FOMState && FSettings.FOMAdjust && port == FSettings.FOMAdjPort ? FSettings.FOMAdjValue[p] : 0;
+}
+
+double TRange::StimulusFrequency(int port, double fPort) const {
+    const size_t p = OffsetPortIndex(port);
+    if (!FSettings.FOMState || FSettings.FOMMultiplier[p] == 0) return fPort;
+    const double f = (fPort - FSettings.FOMOffset[p]) * FSettings.FOMDivider[p] / FSettings.FOMMultiplier[p];
+    return Limit(f - PortFrequencyAdjustment(port), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+}
+
+void TRange::SetFOMState(bool value) {
+    if (value) {
+        // A network has no meaning between two frequencies.
+        FSettings.ZConvEnabled = false;
+        for (const size_t p : {0, 1}) FSettings.DeembEnabled[p] = FSettings.EmbEnabled[p] = false;
+    }
+    Assign(FSettings.FOMState, value, TEffect::Points);
+}
+
+void TRange::SetFOMOffset(int port, double mhz) {
+    double& offset = FSettings.FOMOffset[OffsetPortIndex(port)];
+    const double most = GetMaxFrequencyLimit();
+    const double value = Limit(RoundToStep(mhz, PerMHz), -most, most);
+    if (!SameValue(value, offset)) Assign(offset, value, PointsWhen(FSettings.FOMState));
+}
+
+void TRange::SetFOMMultiplier(int port, int value) {
+    Assign(FSettings.FOMMultiplier[OffsetPortIndex(port)], Limit(value, -MostMultiplier, MostMultiplier),
+           PointsWhen(FSettings.FOMState));
+}
+
+void TRange::SetFOMDivider(int port, int value) {
+    Assign(FSettings.FOMDivider[OffsetPortIndex(port)], Limit(value, 1, MostDivider), PointsWhen(FSettings.FOMState));
+}
+
+void TRange::SetFOMAdjust(bool value) {
+    Assign(FSettings.FOMAdjust, value, PointsWhen(FSettings.FOMState));
+}
+
+void TRange::SetFOMAutoAdjust(bool value) {
+    Assign(FSettings.FOMAutoAdjust, value, TEffect::None);
+}
+
+void TRange::SetFOMAdjustPort(int port) {
+    Assign(FSettings.FOMAdjPort, Limit(port, 0, 1), PointsWhen(FSettings.FOMState));
+}
+
+void TRange::SetFOMAdjustPeriod(int index) {
+    Assign(FSettings.FOMAdjPeriod, index, TEffect::None);
+}
+
+void TRange::SetFOMAdjustValue(int port, double mhz) {
+    double& adjustment = FSettings.FOMAdjValue[OffsetPortIndex(port)];
+    const double value = Limit(RoundToStep(mhz, PerMHz), -MostAdjustment, MostAdjustment);
+    if (!SameValue(value, adjustment)) Assign(adjustment, value, PointsWhen(FSettings.FOMState));
+}
+
+bool TRange::SetPortStartFrequency(int port, double mhz) {
+    return SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MinFrequency, FSettings.MaxFrequency);
+}
+
+bool TRange::SetPortStopFrequency(int port, double mhz) {
+    return SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MaxFrequency, FSettings.MinFrequency);
+}
+
+// Meets the frequency exactly at one end of the sweep and, as far as a whole multiplier can, keeps that at the other.
+bool TRange::SetPortEnd(size_t p, double mhz, double end, double otherEnd) {
+    const int port = static_cast<int>(p);
+    const double f = Limit(RoundToStep(mhz, PerMHz), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+    if (SameValue(PortFrequency(port, end), f, 1e-7)) return false;
+    int& multiplier = FSettings.FOMMultiplier[p];
+    const int divider = FSettings.FOMDivider[p];
+    if (otherEnd != end) multiplier = ToInt((PortFrequency(port, otherEnd) - f) * divider / (otherEnd - end));
+    FSettings.FOMOffset[p] = f - multiplier * end / divider;
+    return true;
+}

@@ -1,0 +1,169 @@
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+
+// Makes the list of points from the settings.
+
+namespace {
+
+class TBusyGuard {
+public:
+    explicit TBusyGuard(bool& busy) noexcept : FBusy(busy), FBefore(std::exchange(busy, true)) {}
+    ~TBusyGuard() { FBusy = FBefore; }
+    TBusyGuard(const TBusyGuard&) = delete;
+    TBusyGuard& operator=(const TBusyGuard&) = delete;
+
+private:
+    bool& FBusy;
+    bool FBefore;
+};
+
+}  // namespace
+
+void TRange::BuildPoints() {
+    {
+        const TBusyGuard busy(Busy);
+        PlanList(WantedFrequencies());
+        FindSegments();
+        ResetMeasuredData();
+        FillPowersAndFilters();
+    }
+    OnPointsBuilt();
+}
+
+// The stimulus frequencies of the sweep, in its order.
+std::vector<double> TRange::WantedFrequencies() {
+    FSegmentFirst.clear();
+    std::vector<double> wanted;
+    if (FSettings.SweepMode == TSweepMode::SEGM) {
+        const auto most = static_cast<size_t>(Instrument().Device.MaxPoints());
+        for (const TSegment& segment : FSettings.Segments) {
+            FSegmentFirst.push_back(static_cast<int>(wanted.size()));
+            const double step = segment.Points > 1 ? (segment.Stop - segment.Start) / (segment.Points - 1) : 0;
+            for (int i = 0; i < segment.Points && wanted.size() < most; ++i) wanted.push_back(segment.Start + i * step);
+        }
+        return wanted;
+    }
+    const int count = GetPoints();
+    wanted.resize(static_cast<size_t>(count));
+    for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = GridFrequency(i);
+    // Rounding must not move the end.
+    if (FSettings.SweepMode != TSweepMode::VVM && FSettings.SweepMode != TSweepMode::POW)
+        wanted.back() = FSettings.MaxFrequency;
+    return wanted;
+}
+
+// Finds the settings of the synthesizers for the list. Where there is no planner, or its tables are not built yet, the
+// points exist without settings.
+void TRange::PlanList(std::vector<double> wanted) {
+    const TRangeSettings& s = FSettings;
+    const TPlanBasis basis{Instrument().SyntZM4800.Revision(),
+                           s.SweepMode,
+                           s.FOMState,
+                           s.FOMOffset,
+                           s.FOMMultiplier,
+                           s.FOMDivider,
+                           s.FOMAdjust,
+                           s.FOMAdjPort,
+                           s.FOMAdjValue};
+    // Most changes leave the frequencies alone.
+    if (!FWanted.empty() && basis == FPlanBasis && wanted == FWanted) return;
+    FWanted.clear();
+    FMarkedPoints.clear();
+    FPoints.Setting = {};
+    FPoints.PortSetting = {};
+    if (Kind() == TModelKind::ZM4800 && PlanZM4800List(wanted, s.SweepMode == TSweepMode::SEGM)) {
+        FWanted = std::move(wanted);
+        FPlanBasis = basis;
+    } else {
+        FPoints.Frequency = std::move(wanted);
+    }
+}
+
+// Where each segment begins in the list, after points were left out.
+void TRange::FindSegments() {
+    size_t missing = 0;
+    for (int& first : FSegmentFirst) {
+        while (missing < FMarkedPoints.size() && FMarkedPoints[missing] < first) ++missing;
+        first -= static_cast<int>(missing);
+    }
+}
+
+size_t TRange::SegmentOfPoint(int i) const noexcept {
+    const auto next = std::upper_bound(FSegmentFirst.begin(), FSegmentFirst.end(), i);
+    return static_cast<size_t>(std::max<ptrdiff_t>(next - FSegmentFirst.begin() - 1, 0));
+}
+
+// All that belongs to the points of the former list.
+void TRange::ResetMeasuredData() {
+    const int count = FPoints.Count();
+    const auto size = static_cast<size_t>(count);
+    for (TPairColumns* columns : {&FPoints.Raw, &FPoints.Corrected, &FPoints.Result}) columns->Reset(count);
+    for (auto& column : FPoints.Aux) column.assign(size, 1e-10);
+    for (auto& column : FPoints.Level) column.assign(size, -100);
+    for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24})
+        column->assign(Kind() == TModelKind::QJ ? size : 0, 0);
+    for (auto& terms : FCalRanges) terms.reset();
+    FPowerAdjust.reset();
+    ReceiverCorrections.clear();
+    for (auto* grids : {&FDeembGrid, &FEmbGrid}) grids->fill({});
+}
+
+void TRange::FillPowersAndFilters() {
+    const size_t count = FPoints.Frequency.size();
+    FPoints.IFBW.assign(count, FSettings.CommonIFBW);
+    FPoints.Power.assign(count, FSettings.OutputPower);
+    switch (FSettings.SweepMode) {
+        case TSweepMode::VVM:
+            break;
+        case TSweepMode::POW:
+            for (size_t i = 0; i < count; ++i)
+                FPoints.Power[i] =
+                    Limit(FSettings.MinPower + static_cast<double>(i) * GetPowerSpan() / static_cast<double>(count - 1),
+                          GetMinPowerLimit(), GetMaxPowerLimit());
+            break;
+        case TSweepMode::SEGM:
+            for (size_t b = 0; b < FSegmentFirst.size(); ++b) {
+                const auto first = static_cast<size_t>(FSegmentFirst[b]);
+                const auto last = b + 1 < FSegmentFirst.size() ? static_cast<size_t>(FSegmentFirst[b + 1]) : count;
+                const TSegment& segment = FSettings.Segments[b];
+                if (FSettings.SegmentListIFBW)
+                    std::fill(FPoints.IFBW.begin() + first, FPoints.IFBW.begin() + last, segment.IFBW);
+                if (FSettings.SegmentListPower)
+                    std::fill(FPoints.Power.begin() + first, FPoints.Power.begin() + last, segment.OutPower);
+            }
+            break;
+        case TSweepMode::LIN:
+        case TSweepMode::LOG:
+        case TSweepMode::Service:
+            if (FSettings.PowerSlope != 0)
+                for (size_t i = 0; i < count; ++i)
+                    FPoints.Power[i] += (FPoints.Frequency[i] - FSettings.MinFrequency) * FSettings.PowerSlope * 0.001;
+            break;
+    }
+    if (LimitsFilters())
+        for (size_t i = 0; i < count; ++i)
+            FPoints.IFBW[i] = LimitIFBWForFrequency(FPoints.IFBW[i], FPoints.Frequency[i] * 1e6);
+}
+
+// After a change of powers or filters alone. The service grid keeps what it was built with.
+void TRange::MarkPowersAndFilters() noexcept {
+    if (FSettings.SweepMode != TSweepMode::Service) FStale |= StalePowers;
+}
+
+int TRange::FindPointIndex(double x) const {
+    const TFPoints& points = Points();
+    const int last = points.Count() - 2;
+    if (last < 0 || FSettings.SweepMode == TSweepMode::VVM) return 0;
+    const bool power = FSettings.SweepMode == TSweepMode::POW;
+    const std::vector<double>& values = power ? points.Power : points.Frequency;
+    const auto place = values.front() <= values.back()
+                           ? std::lower_bound(values.begin(), values.end(), x)
+                           : std::lower_bound(values.begin(), values.end(), x, std::greater<>());
+    const bool met = place != values.end() && *place == x;
+    return Limit(static_cast<int>(place - values.begin()) - (met ? 0 : 1), 0, last);
+}

@@ -1,0 +1,271 @@
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/Errors.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "model/SetterRules.h"
+
+// Sweep type, frequencies, points, filters, powers and averaging of a channel.
+
+namespace {
+
+struct TSweepModeName {
+    TSweepMode Mode;
+    QLatin1StringView Name;
+};
+constexpr TSweepModeName SweepModeNames[] = {{TSweepMode::LIN, QLatin1StringView("LIN")},
+                                             {TSweepMode::LOG, QLatin1StringView("LOG")},
+                                             {TSweepMode::VVM, QLatin1StringView("VVM")},
+                                             {TSweepMode::SEGM, QLatin1StringView("SEGM")},
+                                             {TSweepMode::POW, QLatin1StringView("POW")}};
+
+// The slope never lifts the power above this at the end of the sweep.
+constexpr double StrongestWithSlope = 3;  // dBm
+
+}  // namespace
+
+double TRange::GetMinFrequencyLimit() const {
+    return Instrument().DeviceMinFrequency();
+}
+
+double TRange::GetMaxFrequencyLimit() const {
+    return Instrument().DeviceMaxFrequency();
+}
+
+double TRange::GetMinPowerLimit() const {
+    return Instrument().DeviceMinPower();
+}
+
+double TRange::GetMaxPowerLimit() const {
+    return Instrument().DeviceMaxPower();
+}
+
+QString TRange::GetSweepModeName() const {
+    for (const auto& [mode, name] : SweepModeNames)
+        if (mode == FSettings.SweepMode) return name;
+    return {};
+}
+
+bool TRange::IsZeroSpan() const noexcept {
+    return GetFrequencySpan() == 0 && FSettings.CommonIFBW != 0 && FSettings.SweepMode != TSweepMode::SEGM &&
+           FSettings.SweepMode != TSweepMode::POW;
+}
+
+double TRange::GetPointDelay(int i) const {
+    if (FSettings.SweepMode != TSweepMode::SEGM || !FSettings.SegmentListDelay) return FSettings.CommonDelay;
+    Update();
+    return FSettings.Segments[SegmentOfPoint(i)].Delay;
+}
+
+// What the measurement itself takes, the filter and the analyzer's overhead.
+double TRange::MeasuringTime() const noexcept {
+    return 1200.0 / FSettings.CommonIFBW + Instrument().PointOverhead();
+}
+
+double TRange::GetPointTime(int i) const {
+    return IsZeroSpan() ? (MeasuringTime() + FSettings.CommonDelay) * (i + 1) : 0;
+}
+
+double TRange::GetSweepTime() const {
+    return IsZeroSpan() ? GetPointTime(PointCount() - 1) : 0;
+}
+
+void TRange::ChangeFrequencies(double start, double stop) {
+    if (SameValue(start, FSettings.MinFrequency) && SameValue(stop, FSettings.MaxFrequency)) return;
+    FSettings.MinFrequency = start;
+    FSettings.MaxFrequency = stop;
+    Changed(TEffect::Points);
+}
+
+// Below this span the points would lie nearer than the synthesizers can tell them apart.
+double TRange::SmallestSpan() const {
+    return Instrument().DeviceFrequencyStep() * (FSettings.NPoints - 1.5);
+}
+
+void TRange::SetStartFrequency(double mhz) {
+    FSettings.FreqCenterPriority = false;
+    const double highest = GetMaxFrequencyLimit();
+    double start = Limit(mhz, GetMinFrequencyLimit(), highest);
+    const double stop = std::min(std::max(FSettings.MaxFrequency, start), highest);
+    if (stop - start < SmallestSpan()) start = stop;
+    ChangeFrequencies(start, stop);
+}
+
+void TRange::SetStopFrequency(double mhz) {
+    FSettings.FreqCenterPriority = false;
+    const double lowest = GetMinFrequencyLimit();
+    double stop = Limit(mhz, lowest, GetMaxFrequencyLimit());
+    const double start = std::max(std::min(FSettings.MinFrequency, stop), lowest);
+    if (stop - start < SmallestSpan()) stop = start;
+    ChangeFrequencies(start, stop);
+}
+
+void TRange::SetCenterFrequency(double mhz) {
+    FSettings.FreqCenterPriority = true;
+    const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
+    const double center = Limit(mhz, lowest, highest);
+    double span = std::min(GetFrequencySpan(), 2 * std::min(highest - center, center - lowest));
+    if (span < SmallestSpan()) span = 0;
+    ChangeFrequencies(center - span * 0.5, center + span * 0.5);
+}
+
+void TRange::SetFrequencySpan(double mhz) {
+    FSettings.FreqCenterPriority = true;
+    const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
+    const double smallest = mhz == 0 ? 0 : Instrument().DeviceFrequencyStep() * (FSettings.NPoints - 1);
+    const double span = Limit(mhz, smallest, highest - lowest);
+    const double center = Limit(GetCenterFrequency(), lowest + span * 0.5, highest - span * 0.5);
+    ChangeFrequencies(center - span * 0.5, center + span * 0.5);
+}
+
+void TRange::SetFreqCenterPriority(bool value) {
+    Assign(FSettings.FreqCenterPriority, value, TEffect::None);
+}
+
+void TRange::SetFixedFrequency(double mhz) {
+    Assign(FSettings.FixedFreq, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()), TEffect::Points);
+}
+
+void TRange::SetVVMFrequency(double mhz) {
+    Assign(FSettings.VVMFrequency, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()),
+           PointsWhen(FSettings.SweepMode == TSweepMode::VVM));
+}
+
+void TRange::SetVVMMeasMode(TVVMMeasMode mode) {
+    if (mode < TVVMMeasMode::S11 || mode > TVVMMeasMode::BA) return;
+    Assign(FSettings.VVMMeasMode, mode, PointsWhen(FSettings.SweepMode == TSweepMode::VVM));
+}
+
+void TRange::SetPoints(int count) {
+    const TDevice& device = Instrument().Device;
+    count = Limit(count, device.MinPoints(), device.MaxPoints());
+    if (FSettings.SweepMode == TSweepMode::VVM) count = 2;
+    const double span = GetFrequencySpan(), step = Instrument().DeviceFrequencyStep();
+    if (span != 0 && span < step * (count - 1)) count = std::max(RoundToInt(span / step) + 1, device.MinPoints());
+    Assign(FSettings.NPoints, count, TEffect::Points);
+}
+
+void TRange::SetSweepMode(TSweepMode mode) {
+    if (mode < TSweepMode::LIN || mode > TSweepMode::POW) return;
+    if (mode == TSweepMode::VVM && Kind() == TModelKind::QJ) return;
+    Assign(FSettings.SweepMode, mode, TEffect::Points);
+}
+
+void TRange::SetSweepModeName(const QString& name) {
+    for (const auto& [mode, word] : SweepModeNames)
+        if (name.startsWith(word, Qt::CaseInsensitive)) return SetSweepMode(mode);
+    throw TAbortError(206, QStringLiteral("Invalid sweep type specifier"));
+}
+
+void TRange::SetIFBW(int hz) {
+    const int ifbw = NearestEntry(Instrument().ChannelIFBWTable(), hz);
+    if (ifbw == FSettings.CommonIFBW) return;
+    FSettings.CommonIFBW = ifbw;
+    MarkPowersAndFilters();
+    Changed(LimitsFilters() ? TEffect::Points : TEffect::Data);
+}
+
+bool TRange::LimitsFilters() const noexcept {
+    const int model = Instrument().Device.ModelIndex();
+    return model == 6 || model == 11;
+}
+
+int TRange::LimitIFBWForFrequency(int ifbw, double hz) const {
+    if (!LimitsFilters() || 3.0 * ifbw <= hz) return ifbw;
+    const std::span<const int> table = Instrument().ChannelIFBWTable();
+    size_t i = 1;
+    while (i < table.size() && 3.0 * table[i] < hz) ++i;
+    return table[i - 1];
+}
+
+void TRange::SetPointDelay(double ms) {
+    Assign(FSettings.CommonDelay, RoundDelay(ms), TEffect::Points);
+}
+
+void TRange::SetSweepTime(double ms) {
+    if (IsZeroSpan()) SetPointDelay(ms / PointCount() - MeasuringTime());
+}
+
+void TRange::SetReverseScan(bool value) {
+    Assign(FSettings.ReverseScan, value, TEffect::Data);
+}
+
+void TRange::SetOutputPower(double dbm) {
+    const double power = Limit(RoundToStep(dbm, 100), GetMinPowerLimit(), GetMaxPowerLimit());
+    if (SameValue(power, FSettings.OutputPower)) return;
+    FSettings.OutputPower = power;
+    MarkPowersAndFilters();
+    Changed(TEffect::Data);
+}
+
+void TRange::SetPowerSlope(double dbPerGHz) {
+    double slope = Limit(RoundToStep(dbPerGHz, 20), 0.0, 2.0);
+    const double span = GetFrequencySpan();
+    const double steepest = span == 0 ? 0 : (StrongestWithSlope - FSettings.OutputPower) * 1000 / span;
+    slope = Instrument().Device.DemoMode() ? 0 : std::min(slope, std::max(steepest, 0.0));
+    if (SameValue(slope, FSettings.PowerSlope)) return;
+    FSettings.PowerSlope = slope;
+    MarkPowersAndFilters();
+    Changed(TEffect::Data);
+}
+
+void TRange::ChangePowers(double start, double stop) {
+    if (SameValue(start, FSettings.MinPower) && SameValue(stop, FSettings.MaxPower)) return;
+    FSettings.MinPower = start;
+    FSettings.MaxPower = stop;
+    Changed(TEffect::Points);
+}
+
+void TRange::SetStartPower(double dbm) {
+    FSettings.PowerCenterPriority = false;
+    const double strongest = GetMaxPowerLimit();
+    const double start = Limit(RoundToStep(dbm, 20), GetMinPowerLimit(), strongest);
+    ChangePowers(start, std::min(std::max(FSettings.MaxPower, start), strongest));
+}
+
+void TRange::SetStopPower(double dbm) {
+    FSettings.PowerCenterPriority = false;
+    const double weakest = GetMinPowerLimit();
+    const double stop = Limit(RoundToStep(dbm, 20), weakest, GetMaxPowerLimit());
+    ChangePowers(std::max(std::min(FSettings.MinPower, stop), weakest), stop);
+}
+
+void TRange::SetCenterPower(double dbm) {
+    FSettings.PowerCenterPriority = true;
+    const double weakest = GetMinPowerLimit(), strongest = GetMaxPowerLimit();
+    const double center = Limit(RoundToStep(dbm, 20), weakest, strongest);
+    const double widest = 2 * std::min(strongest - center, center - weakest);
+    const double span = Limit(GetPowerSpan(), -widest, widest);
+    ChangePowers(center - span * 0.5, center + span * 0.5);
+}
+
+// A negative span is a sweep with falling power.
+void TRange::SetPowerSpan(double db) {
+    FSettings.PowerCenterPriority = true;
+    const double weakest = GetMinPowerLimit(), strongest = GetMaxPowerLimit();
+    const double span = Limit(RoundToStep(db, 10), weakest - strongest, strongest - weakest);
+    const double half = std::abs(span) * 0.5;
+    const double center = Limit(GetCenterPower(), weakest + half, strongest - half);
+    ChangePowers(center - span * 0.5, center + span * 0.5);
+}
+
+void TRange::SetAverageEnabled(bool value) {
+    Assign(FSettings.AverageEnabled, value, TEffect::Data);
+}
+
+void TRange::SetAverageFactor(int factor) {
+    factor = Limit(factor, 1, MostAverages);
+    if (factor == FSettings.AverageFactor) return;
+    FSettings.AverageFactor = factor;
+    FAverageCounter = 0;
+    OnChange();
+    if (FSettings.AverageEnabled) Restart();
+}
+
+void TRange::SetAverageCounter(int count) {
+    FAverageCounter = Limit(count, 0, FSettings.AverageFactor);
+    if (FSettings.AverageEnabled) Restart();
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <type_traits>
+
+#include "foundation/FastIni.h"
+#include "foundation/TextConversions.h"
+
+// Settings as keys of a file, each absent while it has its default. One list of keys serves both ways: it is called
+// with a writer or with a reader.
+
+// What a reader limits numbers to. An enumeration outside of it takes its default.
+struct TBounds {
+    double Low;
+    double High;
+};
+constexpr TBounds AnyValue{-1e15, 1e15};
+
+struct TSettingWriter {
+    TFastIni& Ini;
+    const QString& Section;
+
+    void operator()(const QString& key, bool value, bool def, TBounds) const {
+        IniWriteBoolIfNotDefault(Ini, Section, key, value, def);
+    }
+    void operator()(const QString& key, int value, int def, TBounds) const {
+        IniWriteIntegerIfNotDefault(Ini, Section, key, value, def);
+    }
+    void operator()(const QString& key, double value, double def, TBounds) const {
+        IniWriteFloatIfNotDefault(Ini, Section, key, value, def);
+    }
+    void operator()(const QString& key, const QString& value, const QString& def, TBounds) const {
+        IniWriteStringIfNotDefault(Ini, Section, key, value, def);
+    }
+    template <class T>
+    requires std::is_enum_v<T>
+    void operator()(const QString& key, T value, T def, TBounds) const {
+        IniWriteIntegerIfNotDefault(Ini, Section, key, static_cast<int>(value), static_cast<int>(def));
+    }
+};
+
+struct TSettingReader {
+    const TFastIni& Ini;
+    const QString& Section;
+
+    void operator()(const QString& key, bool& value, bool def, TBounds) const {
+        value = Ini.ReadBool(Section, key, def);
+    }
+    void operator()(const QString& key, int& value, int def, TBounds bounds) const {
+        value = Limit(Ini.ReadInteger(Section, key, def), ToInt(bounds.Low), ToInt(bounds.High));
+    }
+    void operator()(const QString& key, double& value, double def, TBounds bounds) const {
+        value = Limit(Ini.ReadFloat(Section, key, def), bounds.Low, bounds.High);
+    }
+    void operator()(const QString& key, QString& value, const QString& def, TBounds) const {
+        value = Ini.ReadString(Section, key, def);
+    }
+    template <class T>
+    requires std::is_enum_v<T>
+    void operator()(const QString& key, T& value, T def, TBounds bounds) const {
+        const int number = Ini.ReadInteger(Section, key, static_cast<int>(def));
+        value = number >= bounds.Low && number <= bounds.High ? static_cast<T>(number) : def;
+    }
+};

@@ -1,0 +1,117 @@
+#include <array>
+#include <cmath>
+#include <numbers>
+
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "model/FixtParam.h"
+
+// Touchstone files, version 1, of one or two ports. Only S-parameters; the reference resistance is not looked at.
+
+namespace {
+
+constexpr qsizetype LongestLine = 639;
+
+enum class TFormat { RealImaginary, MagnitudeAngle, DecibelAngle };
+
+struct TOptions {
+    double Hz = 1;  // in one unit of frequency
+    TFormat Format = TFormat::RealImaginary;
+};
+
+template <class T>
+struct TWord {
+    QLatin1StringView Name;
+    T Value;
+};
+constexpr TWord<double> Units[] = {{QLatin1StringView("HZ"), 1},
+                                   {QLatin1StringView("KHZ"), 1e3},
+                                   {QLatin1StringView("MHZ"), 1e6},
+                                   {QLatin1StringView("GHZ"), 1e9}};
+constexpr TWord<TFormat> Formats[] = {{QLatin1StringView("RI"), TFormat::RealImaginary},
+                                      {QLatin1StringView("MA"), TFormat::MagnitudeAngle},
+                                      {QLatin1StringView("DB"), TFormat::DecibelAngle}};
+
+template <class T, size_t N>
+bool Find(const TWord<T> (&words)[N], const QString& name, T& value) {
+    for (const auto& word : words) {
+        if (name.compare(word.Name, Qt::CaseInsensitive) != 0) continue;
+        value = word.Value;
+        return true;
+    }
+    return false;
+}
+
+// "# GHz S MA R 50": all six words are needed.
+bool ReadOptions(const QString& line, TOptions& options) {
+    const QStringList words = QString(line).replace(u'\t', u' ').split(u' ', Qt::SkipEmptyParts);
+    return words.size() == 6 && words[0] == u"#" && Find(Units, words[1], options.Hz) &&
+           words[2].compare(u"S", Qt::CaseInsensitive) == 0 && Find(Formats, words[3], options.Format);
+}
+
+TComplex ToComplex(TFormat format, double a, double b) {
+    if (format == TFormat::RealImaginary) return {a, b};
+    const double magnitude = format == TFormat::DecibelAngle ? std::pow(10, 0.05 * a) : a;
+    const double angle = b / 180 * std::numbers::pi;
+    return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
+}
+
+struct TData {
+    std::vector<double> Hz;
+    std::array<std::vector<TComplex>, 4> S;  // S11, S21, S12, S22
+};
+
+// False when the file is none of these or has fewer than two points.
+bool ReadFile(const QString& name, size_t parameters, TData& data) {
+    QByteArray text;
+    try {
+        text = ReadRegularFile(CompleteFileName(name, DataFolder(u"FixtureSim"), u".s2p"));
+    } catch (const TFileError&) {
+        return false;
+    }
+    bool good = true, begun = false;
+    TOptions options;
+    ForEachLine(QByteArrayView(text), [&](QByteArrayView bytes) {
+        const QByteArrayView trimmed = bytes.trimmed();
+        if (!good || trimmed.isEmpty() || trimmed.front() == '!') return;
+        const QString line = QString::fromLatin1(trimmed);
+        if (bytes.size() > LongestLine || !begun) {
+            good = bytes.size() <= LongestLine && ReadOptions(line, options);
+            begun = true;
+            return;
+        }
+        // Lines with another count are noise data, or belong to more ports.
+        const std::vector<double> numbers = ParseNumberList(line);
+        if (numbers.size() != 1 + 2 * parameters) return;
+        const double hz = numbers[0] * options.Hz;
+        if (!data.Hz.empty() && SameValue(hz * 1e-6, data.Hz.back() * 1e-6)) return;
+        data.Hz.push_back(hz);
+        for (size_t i = 0; i < parameters; ++i)
+            data.S[i].push_back(ToComplex(options.Format, numbers[1 + 2 * i], numbers[2 + 2 * i]));
+    });
+    return good && data.Hz.size() > 1;
+}
+
+}  // namespace
+
+bool TFixtParam::ReadTouchstone1Port(const QString& fileName) {
+    Clear();
+    TData data;
+    if (!ReadFile(fileName, 1, data)) data = {};
+    SetOnePortData(data.Hz, data.S[0]);
+    return PointCount() > 0;
+}
+
+bool TFixtParam::ReadTouchstone2Port(const QString& fileName) {
+    TData data;
+    if (!ReadFile(fileName, 4, data)) data = {};
+    SetTwoPortData(data.Hz, data.S[0], data.S[1], data.S[2], data.S[3]);
+    return PointCount() > 0;
+}
+
+bool TFixtParam::ReadTouchstone(const QString& fileName) {
+    return fileName.endsWith(u".s1p", Qt::CaseInsensitive) ? ReadTouchstone1Port(fileName)
+                                                           : ReadTouchstone2Port(fileName);
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+
+// A channel of a given analyzer model, and what its events have told.
+struct TChannel {
+    explicit TChannel(int modelIndex = 0) : Instrument(modelIndex) { Listen(); }
+
+    // Without tables nothing is planned; building them takes a while.
+    void BuildTables() {
+        Instrument.SynthesizerBase.Multipliers.BuildMultiplierTable(3095, 4095, 0.78, 0.22);
+        Instrument.SyntZM4800.ApplySettings(Instrument.SyntZM4800.Settings());
+    }
+
+    void Listen() {
+        Range->OnChange.Set([this] { ++Changes; });
+        Range->OnRestart.Set([this] { ++Restarts; });
+        Range->OnPointsBuilt.Set([this] { ++Builds; });
+    }
+
+    TInstrument Instrument;
+    TCalKitsModule Kits{Instrument};
+    TFContainer Scanner{false};
+    std::unique_ptr<TRange> Range{New<TRange>(&Scanner, Kits)};
+    int Changes = 0;
+    int Restarts = 0;
+    int Builds = 0;
+};

@@ -1,0 +1,250 @@
+#include <cmath>
+
+#include "Channel.h"
+
+namespace {
+
+const std::vector<TZM4800PointSetting>& SettingsOf(const TPointSettings& settings) {
+    return std::get<std::vector<TZM4800PointSetting>>(settings);
+}
+
+void ExpectNear(const std::vector<double>& values, const std::vector<double>& expected, double tolerance = 1e-9) {
+    ASSERT_EQ(values.size(), expected.size());
+    for (size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], expected[i], tolerance) << "at " << i;
+}
+
+TEST(RangePoints, EachSweepTypeHasItsGrid) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetStartFrequency(1);
+    range.SetStopFrequency(1000);
+    range.SetPoints(4);
+    ExpectNear(range.Points().Frequency, {1, 334, 667, 1000});
+    range.SetSweepMode(TSweepMode::LOG);
+    ExpectNear(range.Points().Frequency, {1, 10, 100, 1000});
+    range.SetSweepMode(TSweepMode::POW);
+    range.SetStartPower(-10);
+    range.SetStopPower(-1);
+    range.SetFixedFrequency(50);
+    ExpectNear(range.Points().Frequency, {50, 50, 50, 50});
+    ExpectNear(range.Points().Power, {-10, -7, -4, -1});
+    range.SetSweepMode(TSweepMode::VVM);
+    range.SetVVMFrequency(70);
+    ExpectNear(range.Points().Frequency, {70, 70});
+
+    range.SetSweepMode(TSweepMode::SEGM);
+    range.SetSegmentStop(0, 200);
+    range.SetSegmentStart(0, 100);
+    range.SetSegmentPoints(0, 3);
+    range.InsertSegment(0);
+    range.SetSegmentStop(1, 300);
+    range.SetSegmentPoints(1, 2);
+    range.SetSegmentIFBW(1, 100);
+    range.SetSegmentPower(1, -20);
+    range.SetSegmentDelay(1, 5);
+    ExpectNear(range.Points().Frequency, {100, 150, 200, 200, 300});
+    ExpectNear(range.Points().Power, {-10, -10, -10, -10, -10});
+    range.SetSegmentListIFBW(true);
+    range.SetSegmentListPower(true);
+    range.SetSegmentListDelay(true);
+    ExpectNear(range.Points().Power, {-10, -10, -10, -20, -20});
+    EXPECT_EQ(range.Points().IFBW, (std::vector{10000, 10000, 10000, 100, 100}));
+    EXPECT_EQ(range.GetPointDelay(2), 0);
+    EXPECT_EQ(range.GetPointDelay(3), 5);
+}
+
+TEST(RangePoints, ServiceGridsAreThoseOfTheFactoryData) {
+    const struct {
+        int Model, Point;
+        double Frequency;
+    } cases[] = {{0, 0, 0.3},   {0, 13, 0.95},  {0, 14, 1},     {0, 33, 2.9},    {0, 34, 3},      {0, 130, 99},
+                 {0, 131, 100}, {0, 230, 298},  {0, 231, 300},  {11, 0, 0.009},  {11, 40, 0.049}, {11, 41, 0.05},
+                 {11, 90, 0.295}, {11, 91, 0.3}, {11, 145, 3},  {11, 242, 100},  {11, 342, 300},  {3, 7, 0.02}};
+    for (const auto& c : cases) {
+        TChannel channel(c.Model);
+        channel.Range->SetSweepMode(TSweepMode::Service);
+        EXPECT_NEAR(channel.Range->GridFrequency(c.Point), c.Frequency, 1e-9) << c.Model << ' ' << c.Point;
+    }
+}
+
+TEST(RangePoints, StimulusLiesInTheIntervalThatBeginsAtOrBelowIt) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetStartFrequency(100);
+    range.SetStopFrequency(200);
+    range.SetPoints(11);
+    for (const auto& [f, index] : {std::pair{50.0, 0}, {100.0, 0}, {125.0, 2}, {130.0, 3}, {200.0, 9}, {300.0, 9}})
+        EXPECT_EQ(range.FindPointIndex(f), index) << f;
+    range.SetSweepMode(TSweepMode::POW);
+    range.SetPowerSpan(-10);
+    const auto& powers = range.Points().Power;
+    EXPECT_EQ(range.FindPointIndex(powers[3] - 0.2), 3);
+    range.SetSweepMode(TSweepMode::VVM);
+    EXPECT_EQ(range.FindPointIndex(1000), 0);
+}
+
+// The synthesizers are set to the point's frequency, the receiver to that plus the intermediate one.
+TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
+    TChannel channel;
+    EXPECT_TRUE(SettingsOf(channel.Range->Points().Setting).empty());
+    channel.BuildTables();
+    TRange& range = *channel.Range;
+    const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
+    const double intermediate = channel.Instrument.DeviceIntermediateFrequency();
+    range.SetPoints(1001);
+    const TFPoints& points = range.Points();
+    ASSERT_EQ(points.Count() + std::ssize(range.MarkedPoints()), 1001);
+    const auto& settings = SettingsOf(points.Setting);
+    ASSERT_EQ(std::ssize(settings), points.Count());
+    for (size_t i = 0; i < settings.size(); ++i) {
+        const double made = synth.SettingFrequency(settings[i].SignalPair);
+        ASSERT_NEAR(made, points.Frequency[i], 1e-4);
+        ASSERT_NEAR(synth.SettingFrequency(settings[i].HeterodynePair), made + intermediate, 1e-6);
+    }
+
+    // With an offset each port has settings of its own: the source stays, the receiver of port 2 follows its port.
+    range.SetStartFrequency(100);
+    range.SetStopFrequency(200);
+    range.SetFOMMultiplier(1, 2);
+    range.SetFOMOffset(1, 10);
+    range.SetFOMState(true);
+    const TFPoints& shifted = range.Points();
+    ASSERT_GT(shifted.Count(), 990);
+    for (size_t i = 0; i < shifted.Frequency.size(); ++i) {
+        const double f = shifted.Frequency[i];
+        const auto& first = SettingsOf(shifted.PortSetting[0])[i];
+        const auto& second = SettingsOf(shifted.PortSetting[1])[i];
+        ASSERT_NEAR(synth.SettingFrequency(first.HeterodynePair), f + intermediate, 1e-4);
+        ASSERT_NEAR(synth.SettingFrequency(second.SignalPair), f, 1e-4);
+        ASSERT_NEAR(synth.SettingFrequency(second.HeterodynePair), 2 * f + 10 + intermediate, 1e-4);
+    }
+}
+
+TEST(RangePoints, ListIsBuiltOnceByWhoeverNeedsIt) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    EXPECT_EQ(range.PointCount(), 201);
+    range.SetPointRawValue(0, 0, 5, 7);
+    range.SetPointLevel(1, 7, -3);
+    const uint64_t revision = range.PointsRevision();
+    EXPECT_EQ(channel.Builds, 1);
+    for (int count = 101; count < 111; ++count) range.SetPoints(count);
+    EXPECT_EQ(channel.Builds, 1);
+    EXPECT_EQ(range.PointCount(), 110);
+    EXPECT_EQ(channel.Builds, 2);
+    EXPECT_NE(range.PointsRevision(), revision);
+    EXPECT_EQ(range.Points().Raw.At(0, 0, 7), TComplex(1e-10));
+    EXPECT_EQ(range.GetPointLevel(1, 7), -100);
+
+    // Powers and filters leave what was measured.
+    range.SetPointRawValue(0, 0, 5, 7);
+    range.SetOutputPower(-20);
+    range.SetIFBW(300);
+    EXPECT_EQ(range.Points().Power[7], -20);
+    EXPECT_EQ(range.Points().IFBW[7], 300);
+    EXPECT_EQ(range.Points().Raw.At(0, 0, 7), TComplex(5));
+    EXPECT_EQ(channel.Builds, 2);
+}
+
+TEST(RangePoints, CorrectionsComeWithTheListAndGoWithIt) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    const double frequencies[] = {0.3, 1300};
+    TCalRange source = TCalRangeFromFrequencies(frequencies);
+    source.SetCalType(0, 0, TCalMethod::FullOnePort);
+    source.SetPortTerm1(0, 0, 2);
+    source.SetPortTerm1(0, 1, 2);
+    TPowerAdjust power = TPowerAdjustOnRange(range);
+    power.SetPointValue(0, 1);
+    range.OnPointsBuilt.Set([&] {
+        range.BuildCalRange(&source);
+        range.BuildPowerAdjust(power);
+    });
+    for (const int count : {11, 101}) {
+        range.SetPoints(count);
+        ASSERT_TRUE(range.CalRanges()[0]);
+        EXPECT_EQ(range.CalRanges()[0]->Count(), count);
+        EXPECT_EQ(range.CalRanges()[0]->PortTerm1().At(0, 0, count / 2), TComplex(2));
+        EXPECT_EQ(range.PointOutputPower(0, false), -11);
+        EXPECT_EQ(range.PointOutputPower(0, true), -10);
+        const uint64_t frames = range.FrameRevision();
+        EXPECT_EQ(range.FrameRevision(), frames);
+    }
+    range.BuildCalRange(nullptr);
+    EXPECT_FALSE(range.CalRanges()[0]);
+}
+
+TEST(RangePoints, CopyHasTheStimulusAndNothingElse) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetPoints(11);
+    range.SetOutputPower(-30);
+    range.SetActive(true);
+    range.SetPointRawValue(0, 0, 5, 7);
+    {
+        const std::unique_ptr<TRange> copy = TRangeCopy(range);
+        EXPECT_EQ(channel.Scanner.Count(), 2);
+        EXPECT_EQ(copy->PointCount(), 11);
+        EXPECT_EQ(copy->Points().Power[0], -30);
+        EXPECT_EQ(copy->Points().Raw.At(0, 0, 7), TComplex(1e-10));
+        EXPECT_FALSE(copy->Active());
+    }
+    EXPECT_EQ(channel.Scanner.Count(), 1);
+    range.SetSweepMode(TSweepMode::VVM);
+    EXPECT_EQ(TRangeCopy(range)->Settings().NPoints, 2);
+}
+
+TEST(RangePoints, OffsetAdjustmentSweepsOverOnePort) {
+    TChannel channel;
+    channel.BuildTables();
+    TRange& range = *channel.Range;
+    range.SetCenterFrequency(500);
+    range.SetFrequencySpan(0.32);
+    range.SetFOMState(true);
+    range.SetFOMAdjustPort(1);
+    range.BuildOffsetAdjustPoints(500);
+    const TFPoints& points = range.Points();
+    ASSERT_EQ(points.Count(), 33);
+    EXPECT_NEAR(points.Frequency[0], 499.84, 1e-9);
+    EXPECT_NEAR(points.Frequency[32], 500.16, 1e-9);
+    const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
+    const double intermediate = channel.Instrument.DeviceIntermediateFrequency();
+    for (size_t i = 0; i < 33; ++i) {
+        const auto& setting = SettingsOf(points.PortSetting[1])[i];
+        EXPECT_NEAR(synth.SettingFrequency(setting.SignalPair), 500, 1e-4);
+        EXPECT_NEAR(synth.SettingFrequency(setting.HeterodynePair), points.Frequency[i] + intermediate, 1e-4);
+    }
+
+    // Levels on a parabola in dB with its top between two points.
+    constexpr double Top = 500.033;
+    const std::vector<double> frequencies = points.Frequency;
+    for (int i = 0; i < 33; ++i) {
+        const double away = frequencies[static_cast<size_t>(i)] - Top;
+        range.SetPointRawValue(1, 0, std::pow(10, (-20 - 300 * away * away) / 20), i);
+    }
+    EXPECT_NEAR(range.FindPeakFrequency(), Top, 1e-9);
+    EXPECT_NEAR(range.MaxLevelPointFrequency(), 500.03, 1e-9);
+    range.SetPointRawValue(1, 0, 0, 15);  // a reading of 0 has no level
+    EXPECT_NEAR(range.FindPeakFrequency(), 500.03, 1e-9);
+
+    range.SetPoints(11);
+    EXPECT_EQ(range.PointCount(), 11);
+}
+
+TEST(RangePoints, OffsetIsAdjustedAnewAfterItsPeriod) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetFOMState(true);
+    range.SetFOMAdjust(true);
+    range.SetFOMAutoAdjust(true);
+    range.FOMAdjustTime = 0xFFFFFF00;  // the clock starts again at 0 soon
+    EXPECT_FALSE(range.CheckFOMAutoAdjust(0x10));
+    EXPECT_FALSE(range.CheckFOMAutoAdjust(29'743));
+    EXPECT_TRUE(range.CheckFOMAutoAdjust(29'744));
+    range.SetFOMAdjustPeriod(-5);
+    EXPECT_TRUE(range.CheckFOMAutoAdjust(10'000));
+    range.SetFOMAdjust(false);
+    EXPECT_FALSE(range.CheckFOMAutoAdjust(29'744));
+}
+
+}  // namespace
