@@ -232,7 +232,7 @@ bool TFS_ZM4800::HasFreePlace(double from, double to) const {
             }
         }
     }
-    if (!FSettings.Spur3Off) {
+    if (!FSettings.Spur3Off && FSettings.Spur3M > 0) {
         for (int i = 1; i <= FSettings.Spur3A; ++i)
             for (int j = 1; j <= FSettings.Spur3N; ++j)
                 for (int k = -FSettings.Spur3M; k <= FSettings.Spur3M; ++k)

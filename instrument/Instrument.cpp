@@ -5,6 +5,7 @@
 namespace {
 
 constexpr std::array IFBWTable = {0, 1, 3, 5, 10, 30, 100, 300, 1000, 3000, 10000, 30000, 100000, 300000};
+constexpr size_t CommonIFBWCount = 12;  // the others are for the QJ family alone
 
 // A model without a planner has a range too, so that its channels can be shown.
 struct TLimits {
@@ -99,7 +100,7 @@ double TInstrument::DeviceDefaultPower() const noexcept {
 }
 
 std::span<const int> TInstrument::ChannelIFBWTable() const noexcept {
-    return std::span(IFBWTable).first(Device.Kind() == TModelKind::QJ ? IFBWTable.size() : 12);
+    return std::span(IFBWTable).first(Device.Kind() == TModelKind::QJ ? IFBWTable.size() : CommonIFBWCount);
 }
 
 std::span<const int> TInstrument::SegmentIFBWTable() const noexcept {
