@@ -249,37 +249,38 @@ void TFakeUsbServer::Run() {
             if (FEnding) return;
             notifications.swap(FNotifications);
         }
-        std::vector<pollfd> waits = {{FWake, POLLIN, 0}, {FListener, POLLIN, 0}};
-        for (const auto& client : clients) {
-            if (client->Role == TClient::Notifications)
-                for (const TUsbChange change : notifications)
-                    client->Out += Message(20, 0, 0, static_cast<uint16_t>(change));
-            if (client->Device) {
-                const std::lock_guard lock(client->Device->FMutex);
-                if (client->Role == TClient::Answers) client->Out += std::exchange(client->Device->FAnswers, {});
-                if (!client->Device->FPlugged) client->Broken = true;
-            }
-            if (!client->Out.isEmpty()) {
-                const ssize_t sent = send(client->Socket, client->Out.constData(),
-                                          static_cast<size_t>(client->Out.size()), MSG_NOSIGNAL | MSG_DONTWAIT);
-                if (sent > 0) client->Out.remove(0, sent);
-            }
-            const short writable = client->Out.isEmpty() ? 0 : POLLOUT;
-            waits.push_back({client->Socket, static_cast<short>(POLLIN | writable), 0});
-        }
+        for (const auto& client : clients) Send(*client, notifications);
+        std::erase_if(clients, [](const auto& client) { return client->Broken; });
 
+        std::vector<pollfd> waits = {{FWake, POLLIN, 0}, {FListener, POLLIN, 0}};
+        for (const auto& client : clients)
+            waits.push_back({client->Socket, static_cast<short>(client->Out.isEmpty() ? POLLIN : POLLIN | POLLOUT), 0});
         poll(waits.data(), waits.size(), -1);
         eventfd_t wakes;
         if (waits[0].revents) eventfd_read(FWake, &wakes);
         for (size_t i = 0; i < clients.size(); ++i)
             if (waits[i + 2].revents & ~POLLOUT) Serve(*clients[i]);
-        std::erase_if(clients, [](const auto& client) { return client->Broken; });
         if (const int socket = waits[1].revents ? accept(FListener, nullptr, nullptr) : -1; socket >= 0) {
             const int on = 1;
             setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
             clients.push_back(std::make_unique<TClient>(socket));
         }
     }
+}
+
+// Sends what has come up for a client since the last time.
+void TFakeUsbServer::Send(TClient& client, const std::vector<TUsbChange>& notifications) {
+    if (client.Role == TClient::Notifications)
+        for (const TUsbChange change : notifications) client.Out += Message(20, 0, 0, static_cast<uint16_t>(change));
+    if (client.Device) {
+        const std::lock_guard lock(client.Device->FMutex);
+        if (client.Role == TClient::Answers) client.Out += std::exchange(client.Device->FAnswers, {});
+        if (!client.Device->FPlugged) client.Broken = true;
+    }
+    if (client.Out.isEmpty()) return;
+    const ssize_t sent = send(client.Socket, client.Out.constData(), static_cast<size_t>(client.Out.size()),
+                              MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (sent > 0) client.Out.remove(0, sent);
 }
 
 void TFakeUsbServer::Serve(TClient& client) {

@@ -98,6 +98,7 @@ private:
     friend class TFakeUsbDevice;
     struct TClient;
     void Run();
+    void Send(TClient& client, const std::vector<TUsbChange>& notifications);
     void Serve(TClient& client);
     QByteArray Reply(TClient& client, const QByteArray& request);
     void Notify(TUsbChange change);
