@@ -21,14 +21,16 @@ inline void PrintTo(const QString& text, std::ostream* out) {
     *out << '"' << text.toStdString() << '"';
 }
 
-// Runs the event loop until `done` or until the time is over; returns whether it was done.
+// Runs the event loop until `done` or until the time is over; returns whether it was done. `done` is not asked again
+// after it was true, so it may take what it looks at.
 template <class F>
 bool WaitUntil(F done, int milliseconds = 10000) {
     const QDeadlineTimer limit(milliseconds);
     while (!done()) {
         if (limit.hasExpired()) return false;
         QCoreApplication::processEvents();
-        if (!done()) QThread::usleep(200);
+        if (done()) return true;
+        QThread::usleep(200);
     }
     return true;
 }
