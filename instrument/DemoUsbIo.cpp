@@ -39,6 +39,8 @@ bool TDemoUSBIO::WriteBlock(std::span<const uint8_t> data) {
     const auto ended = [&] { return FStopped || FWriteAborts != aborts; };
     const size_t answerSize = static_cast<size_t>(FAnalyzer.AnswerSize());
 
+    // A pause counts from the end of the last one: what the emulation costs is part of the measurement.
+    auto began = std::chrono::steady_clock::now();
     TCmdRequest command;
     for (; data.size() >= command.Bytes.size(); data = data.subspan(command.Bytes.size())) {
         if (ended()) return false;
@@ -47,7 +49,10 @@ bool TDemoUSBIO::WriteBlock(std::span<const uint8_t> data) {
         const std::chrono::milliseconds pause(FAnalyzer.Pace(command));
         const TDemoAnalyzer::TAnswer answer = FAnalyzer.Answer(command);
         lock.lock();
-        if (pause.count() > 0 && FWriterWakes.wait_for(lock, pause, ended)) return false;
+        if (pause.count() > 0) {
+            if (FWriterWakes.wait_until(lock, began + pause, ended)) return false;
+            began = std::chrono::steady_clock::now();
+        }
         FWriterWakes.wait(lock, [&] { return ended() || FAnswers.size() < MaxAnswers * answerSize; });
         if (ended()) return false;
         if (FAnswers.empty()) FReaderWakes.notify_one();
