@@ -8,19 +8,16 @@
 #include <vector>
 
 #include "foundation/Event.h"
-
-class TDevice;
-struct TCmdRequest;
-struct TReply;
-struct TUsbIds;
+#include "instrument/Frames.h"
+#include "instrument/UsbIo.h"
 
 // The link to one analyzer: finds it, loads its firmware, and moves command frames out and answers in on two threads
 // of its own. It is used on the main thread only, and never blocks it.
 //
-// Events come on the main thread, each in a turn of the event loop of its own, never inside a call of the owner. A
-// handler may do anything, even destroy the link; so may whoever waits for one of the tasks. Destroying the link closes
-// it without an event: its owner knows. Threads and device then end in the background, and the next Connect(), of this
-// or of a new link, waits for them.
+// Events come from the event loop of the main thread, never inside a call of the owner. A handler may do anything, even
+// destroy the link; so may whoever waits for one of the tasks. Destroying the link closes it without an event: its
+// owner knows. Threads and device then end in the background, and the next Connect(), of this or of a new link, waits
+// for them.
 class TScannerThreads {
 public:
     // How the analyzer is reached (demo, tunnel, USB) is settled here, for the life of the link.

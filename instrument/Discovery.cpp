@@ -1,0 +1,115 @@
+#include "instrument/Discovery.h"
+
+#include <QtEndian>
+#include <algorithm>
+#include <array>
+#include <tuple>
+
+#include "foundation/Waits.h"
+#include "instrument/Firmware.h"
+
+namespace {
+
+constexpr uint8_t ReadMemory = 3;
+
+struct TMatch {
+    int Row;
+    bool Running;
+};
+
+std::optional<TMatch> MatchKnownDevice(const TUsbIds& ids) {
+    for (size_t row = 0; row < KnownDevices.size(); ++row) {
+        const TKnownDevice& known = KnownDevices[row];
+        const auto matches = [&](uint16_t vendorId, uint16_t productId, uint16_t release) {
+            return (ids.VendorId == vendorId || ids.VendorId == AlternateVendorId) &&
+                   (ids.ProductId | MarkedProductId) == (productId | MarkedProductId) && ids.Release == release;
+        };
+        const bool running = matches(known.RunningVendorId, known.RunningProductId, known.RunningRelease);
+        if (running || matches(known.BootVendorId, known.BootProductId, known.BootRelease))
+            return TMatch{static_cast<int>(row), running};
+    }
+    return {};
+}
+
+// Reads exactly as many bytes as `bytes` has.
+bool ReadExactly(TAbstractUSBIO& device, uint32_t address, std::span<uint8_t> bytes) {
+    return device.VendorRequest(ReadMemory, static_cast<uint16_t>(address), static_cast<uint16_t>(address >> 16), true,
+                                bytes) == static_cast<int>(bytes.size());
+}
+
+}  // namespace
+
+void TDevInfo::Close() {
+    Device->Close();
+}
+
+std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted) {
+    std::vector<TDevInfo> found;
+    for (const TUsbName& name : ListUsbNames(route)) {
+        if (ProgramFinalizing) break;
+        if (name.Ids && !wanted(*name.Ids)) continue;
+        TDevInfo info{.Name = name.Name, .Device = MakeTransport(route)};
+        if (!info.Device->Open(name.Name)) {
+            if (!name.Ids) break;  // devices known by number: this was the last one
+            continue;
+        }
+        const auto ids = name.Ids ? name.Ids : info.Device->GetDeviceIDs();
+        if (!ids || !wanted(*ids)) continue;
+        info.Ids = *ids;
+        found.push_back(std::move(info));
+    }
+    return found;
+}
+
+TWantedAnalyzer::TWantedAnalyzer(const TDevice& device) : Route(device), Serial(device.AnalyzerSerial()) {
+    // Models without a command set cannot be driven: to take one would only lead to a program that is never ready.
+    for (size_t row = 0; row < Rows.size(); ++row)
+        Rows[row] = KindOfModel(static_cast<int>(row)) != TModelKind::None && device.AcceptsRow(static_cast<int>(row));
+}
+
+std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted) {
+    std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, [&](const TUsbIds& ids) {
+        const auto match = MatchKnownDevice(ids);
+        return match && wanted.Rows[static_cast<size_t>(match->Row)];
+    });
+    std::erase_if(devices, [&](TDevInfo& device) {
+        const auto match = MatchKnownDevice(device.Ids);
+        device.Row = match->Row;
+        device.Running = match->Running;
+        // The emulated analyzer is whatever is asked for.
+        if (device.Running)
+            return wanted.Serial != 0 && wanted.Route.Kind != TUsbRoute::TKind::Demo &&
+                   ReadDeviceSerial(*device.Device, device.Row) != wanted.Serial;
+        return LoadFirmware(FirmwareName(device.Ids, device.Row)).isEmpty();
+    });
+    if (devices.empty()) return {};
+    return std::move(devices[ChooseDevice(devices, wanted.Route.ModelIndex)]);
+}
+
+size_t ChooseDevice(std::span<const TDevInfo> devices, int modelIndex) {
+    const auto family = [](int row) { return KnownDevices[static_cast<size_t>(row)].Family; };
+    const auto rank = [&](const TDevInfo& device) {
+        return std::tuple(family(device.Row) == family(modelIndex), device.Running, device.Row == modelIndex);
+    };
+    const auto best = std::max_element(devices.begin(), devices.end(),
+                                       [&](const TDevInfo& a, const TDevInfo& b) { return rank(a) < rank(b); });
+    return static_cast<size_t>(best - devices.begin());
+}
+
+uint32_t ReadDeviceSerial(TAbstractUSBIO& device, int row) {
+    if (KindOfModel(row) == TModelKind::F6207) {
+        std::array<uint8_t, 8> digits;
+        if (!ReadExactly(device, 0x7EFC8, digits)) return 0;
+        uint32_t serial = 0;
+        for (const uint8_t digit : digits) {
+            if (digit < '0' || digit > '9') return 0;
+            serial = 10 * serial + (digit - '0');
+        }
+        return serial;
+    }
+    const uint32_t address = KindOfModel(row) == TModelKind::QJ ? 0 : 0x1000;
+    std::array<uint8_t, 1> marker;
+    if (ReadExactly(device, address, marker) && marker[0] != 'U') return 0;
+    std::array<uint8_t, 4> serial;
+    return ReadExactly(device, address + 1, serial) ? qFromLittleEndian<uint32_t>(serial.data()) : 0;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QByteArray>
+#include <bitset>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <tuple>
+#include <vector>
+
+#include "instrument/UsbIo.h"
+
+// A USB device that this program has found and opened.
+struct TDevInfo {
+    QByteArray Name{};
+    std::shared_ptr<TAbstractUSBIO> Device{};
+    TUsbIds Ids{};
+    int Row = 0;           // of KnownDevices
+    bool Running = false;  // its firmware runs
+
+    void Close();
+};
+
+// Opens the attached devices whose ids `wanted` accepts, except those that another program uses. Blocks, as everything
+// here.
+std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted);
+
+// Which analyzers may be taken, copied from the settings for the thread that looks for one.
+struct TWantedAnalyzer {
+    explicit TWantedAnalyzer(const TDevice& device);
+
+    TUsbRoute Route;
+    std::bitset<std::tuple_size_v<decltype(KnownDevices)>> Rows;
+    uint32_t Serial;  // 0 takes any
+};
+
+// The analyzer to connect to, or to load with its firmware; none when nothing fits.
+std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted);
+
+// The best of the found devices for the configured model: its family comes first, then one that runs, then the very
+// model, then the order of discovery. There must be one.
+size_t ChooseDevice(std::span<const TDevInfo> devices, int modelIndex);
+
+// From the memory of a running analyzer; 0 when it cannot be read.
+uint32_t ReadDeviceSerial(TAbstractUSBIO& device, int row);

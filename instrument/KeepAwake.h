@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QDBusPendingCall>
+
+// Keeps the computer from falling asleep as long as it lives, if the system has a login manager that can. It asks and
+// does not wait for the answer.
+class TKeepAwake {
+public:
+    TKeepAwake();
+
+private:
+    QDBusPendingCall FLock;  // its reply holds the descriptor whose closing lets the computer sleep again
+};

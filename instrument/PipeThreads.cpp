@@ -1,0 +1,93 @@
+#include "instrument/PipeThreads.h"
+
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace {
+
+constexpr size_t FramesPerRead = 32;
+constexpr size_t FramesPerWrite = 32768 / sizeof(TCmdRequest);
+
+// A transfer should always be waiting for the instrument, not the other way round. Where the system grants it: not a
+// real-time priority, with which a device gone mad could take the computer down.
+void HurryThisThread() {
+    setpriority(PRIO_PROCESS, 0, -10);
+}
+
+}  // namespace
+
+TInThread::TInThread(std::shared_ptr<TAbstractUSBIO> device, TModelKind kind, std::function<void()> onReplies,
+                     std::function<void()> onFailure)
+    : FDevice(std::move(device)),
+      FKind(kind),
+      FOnReplies(std::move(onReplies)),
+      FOnFailure(std::move(onFailure)),
+      FThread([this] { Execute(); }) {}
+
+void TInThread::Stop() {
+    FStopping = true;
+    FDevice->Stop();
+    if (FThread.joinable()) FThread.join();
+}
+
+void TInThread::Execute() {
+    HurryThisThread();
+    std::array<uint8_t, FramesPerRead * sizeof(TReply)> buffer;
+    const auto block = std::span(buffer).first(FramesPerRead * static_cast<size_t>(FrameSize(FKind)));
+    for (;;) {
+        const int count = FDevice->ReadBlock(block);
+        if (FStopping) return;
+        if (count < 0) return FOnFailure();
+        bool first = false;
+        {
+            const std::lock_guard lock(FLock);
+            const bool wasEmpty = FReplies.empty();
+            ParseFrames(block.first(std::min(static_cast<size_t>(count), block.size())));
+            first = wasEmpty && !FReplies.empty();
+        }
+        if (first) FOnReplies();
+    }
+}
+
+TOutThread::TOutThread(std::shared_ptr<TAbstractUSBIO> device, std::function<void()> onFailure)
+    : FDevice(std::move(device)), FOnFailure(std::move(onFailure)), FThread([this] { Execute(); }) {}
+
+void TOutThread::Stop() {
+    {
+        const std::lock_guard lock(FLock);
+        FStopping = true;
+    }
+    FChanged.notify_all();
+    FDevice->Stop();
+    if (FThread.joinable()) FThread.join();
+}
+
+void TOutThread::Execute() {
+    HurryThisThread();
+    std::unique_lock lock(FLock);
+    for (;;) {
+        FChanged.wait(lock, [this] { return FStopping || (FAnnounced == 0 && !FCommands.empty()); });
+        FBatch.swap(FCommands);
+        FDiscarded = false;
+        while (FSent < FBatch.size() && !FDiscarded) {
+            if (FStopping) return;
+            const size_t count = std::min(FBatch.size() - FSent, FramesPerWrite);
+            const std::span block(FBatch[FSent].Bytes.data(), count * sizeof(TCmdRequest));
+            lock.unlock();
+            const bool sent = FDevice->WriteBlock(block);
+            lock.lock();
+            if (!sent && !FDiscarded && !FStopping) {
+                lock.unlock();
+                return FOnFailure();
+            }
+            FSent += count;
+        }
+        if (FStopping) return;
+        FBatch.clear();
+        FSent = 0;
+        FChanged.notify_all();
+    }
+}

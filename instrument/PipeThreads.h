@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "instrument/Frames.h"
+#include "instrument/UsbIo.h"
+
+// The two threads that move the bytes of a link, each with its queue. They run from their making until Stop() or until
+// a transfer fails. Stop() stops the transport and waits for the thread, so it is nothing for the main thread;
+// destruction does the same when nobody did. The callbacks run on the thread itself.
+
+// Reads answer frames and queues them as replies.
+class TInThread {
+public:
+    // `onReplies`: replies were queued while there were none. `onFailure`: a transfer failed; the thread ends.
+    TInThread(std::shared_ptr<TAbstractUSBIO> device, TModelKind kind, std::function<void()> onReplies,
+              std::function<void()> onFailure);
+    ~TInThread() { Stop(); }
+    TInThread(const TInThread&) = delete;
+    TInThread& operator=(const TInThread&) = delete;
+
+    void Stop();
+
+    // Of the answers; commands have 32 bytes for every model.
+    static int FrameSize(TModelKind kind) noexcept;
+
+    // Exchanges the queue with `replies`, which must be empty: its storage serves the next ones. False without replies.
+    bool TakeReplies(std::vector<TReply>& replies);
+
+    // Empties the queue and drops all answers until the echo of the marker with the returned counter.
+    uint16_t BeginResync();
+
+private:
+    void Execute();
+    void ParseFrames(std::span<const uint8_t> frames);
+
+    const std::shared_ptr<TAbstractUSBIO> FDevice;
+    const TModelKind FKind;
+    const std::function<void()> FOnReplies;
+    const std::function<void()> FOnFailure;
+    std::atomic<bool> FStopping = false;
+
+    std::mutex FLock;  // guards what follows
+    std::vector<TReply> FReplies;
+    uint16_t FResyncCounter = 0;
+    bool FDropping = false;
+
+    std::thread FThread;
+};
+
+// Writes queued command frames, as many at once as there are.
+class TOutThread {
+public:
+    // `onFailure`: a transfer failed; the thread ends.
+    TOutThread(std::shared_ptr<TAbstractUSBIO> device, std::function<void()> onFailure);
+    ~TOutThread() { Stop(); }
+    TOutThread(const TOutThread&) = delete;
+    TOutThread& operator=(const TOutThread&) = delete;
+
+    void Stop();
+
+    void SendCommands(std::span<const TCmdRequest> frames);
+
+    // Drops all frames that have not left, except the last one for each lasting state of the instrument, and puts the
+    // marker with this counter before those. Nothing leaves until FinishResync. True: the caller must see to it that
+    // this gets called; false: an earlier call is not done and serves this one too.
+    bool BeginResync(uint16_t counter);
+
+    // Announces the marker to the instrument with `announce`, ends the write that was under way, and lets the frames go
+    // out. False when the announcement failed. Blocks.
+    bool FinishResync(const std::function<bool(uint16_t counter)>& announce);
+
+private:
+    void Execute();
+
+    const std::shared_ptr<TAbstractUSBIO> FDevice;
+    const std::function<void()> FOnFailure;
+
+    std::mutex FLock;  // guards what follows
+    std::condition_variable FChanged;
+    bool FStopping = false;
+    std::vector<TCmdRequest> FCommands;
+    std::vector<TCmdRequest> FBatch;  // what the thread is writing; it alone changes it
+    size_t FSent = 0;                 // frames of the batch that have left
+    bool FDiscarded = false;          // the rest of the batch has been dropped by a resynchronisation
+    uint16_t FAnnounced = 0;          // counter of the marker that waits for its announcement; 0 when none does
+
+    std::thread FThread;
+};
