@@ -65,10 +65,14 @@ void TUnits::Rebuild() {
     }
 }
 
-QString TUnits::FormatWithUnit(int digits, const TUnitTable& table, double x) {
+const TMeasureUnit& TUnits::BestUnit(const TUnitTable& table, double x) {
     const auto fits = [&](const TMeasureUnit& unit) { return std::abs(x / unit.Multiplier) >= 1 - 1e-12; };
     const auto found = std::find_if(table.begin(), table.end(), fits);
-    const TMeasureUnit& unit = found == table.end() ? table.back() : *found;
+    return found == table.end() ? table.back() : *found;
+}
+
+QString TUnits::FormatWithUnit(int digits, const TUnitTable& table, double x) {
+    const TMeasureUnit& unit = BestUnit(table, x);
     const double value = x / unit.Multiplier;
     return digits == 0 ? FormatPlain(value) + u' ' + unit.Name : FormatValueWithUnit(digits, unit.Name, value);
 }

@@ -23,8 +23,10 @@ public:
     // Names all units anew, after the language has changed.
     void Rebuild();
 
-    // `x`, given in the base unit, in the largest unit of which it is at least one. With 0 digits as "###0.######",
-    // else as FormatValueWithUnit does.
+    // The largest unit of which `x`, given in the base unit, is at least one; else the smallest.
+    static const TMeasureUnit& BestUnit(const TUnitTable& table, double x);
+
+    // `x` in its best unit. With 0 digits as "###0.######", else as FormatValueWithUnit does.
     static QString FormatWithUnit(int digits, const TUnitTable& table, double x);
 
 private:
