@@ -26,6 +26,9 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    QColor LightShade(const QColor& panel) const;
+    QColor DarkShade(const QColor& panel) const;
+
     int FBorderWidth = 1;
     int FBorderwidthNew = -1;
     int FBorderLight = 30;
@@ -33,4 +36,5 @@ private:
     TBorderDirection FBorderDirection = bdUp;
     bool FShowFrame = false;
     bool FWarning = false;
+    QPalette FOwnPalette;  // while the warning shows
 };

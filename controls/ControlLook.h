@@ -8,6 +8,8 @@
 #include <QStringList>
 #include <vector>
 
+#include "foundation/Colors.h"
+
 class QPainter;
 
 // Colours, sizes and text of the program's own controls: one look that does not depend on the desktop's theme and stays
@@ -17,8 +19,15 @@ class QPainter;
 // and marks, `BrightText` on `ToolTipBase` warnings.
 const QPalette& PanelPalette();
 
+// The stored form of colours, and back.
+QColor ToQColor(TColor color);
+TColor ToTColor(const QColor& color);
+
 // Height of a line of text, at least 1: also where no font is installed.
 int LineHeight(const QFont& font);
+
+// The same font in another size.
+QFont ScaledFont(const QFont& font, qreal factor);
 
 // Black or white, whichever can be read on it.
 QColor TextColorOn(const QColor& background);
@@ -43,3 +52,6 @@ std::vector<TCaptionRun> DecodeCaption(const QString& caption);
 
 // The same as one text, for screen readers.
 QString ReadableCaption(const QString& caption);
+
+// One line with the caption in the middle, its raised parts raised.
+void DrawCaption(QPainter& painter, const QRectF& place, const QString& caption, const QFont& font);

@@ -2,19 +2,49 @@
 
 #include <QColor>
 #include <QDialog>
+#include <functional>
+#include <memory>
+#include <vector>
 
 #include "controls/ValueEntry.h"
+#include "foundation/Units.h"
+
+class QLabel;
+class TNumberLine;
+class TVxlSpeedButton;
 
 // The numeric keypad for touch screens. Modal to the window of its owner, but the program goes on behind it. Frees
 // itself when it is closed.
 //
-// Unit keys by UnitKind: 0 frequency, 1 time, 2 metric and 3 imperial distance, 4 dB, 6 dBm; none for 5 and others.
+// Unit keys by UnitKind: 0 frequency, 1 time, 2 metric and 3 imperial distance, 4 dB, 6 dBm; none for 5 and others. The
+// number is in the chosen unit.
 class TDigitalKeyboardFrm : public QDialog {
     Q_OBJECT
 public:
     TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry);
 
     void Open();  // returns at once
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    // `cells`: column, row, and the number of both that the key covers.
+    TVxlSpeedButton* AddKey(const QString& name, const QString& caption, const QRect& cells,
+                            std::function<void()> press);
+    QRect PlaceOf(const QRect& cells) const;
+    void ChooseUnit(size_t index);
+    void Apply();
+
+    std::shared_ptr<const TValueEntry> FEntry;
+    TUnitTable FUnits;  // empty without unit keys
+    std::vector<TVxlSpeedButton*> FUnitKeys;
+    size_t FUnit = 0;
+    size_t FFirstUnit = 0;
+    int FCellSize = 0;
+    int FUnitWidth = 0;
+    TNumberLine* FValue = nullptr;
+    QLabel* FUnitLabel = nullptr;
 };
 
 // The common way to the entry of a number: the keypad over the main form when `useDigitalPanel` is on; else an editor

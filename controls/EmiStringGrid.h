@@ -15,20 +15,20 @@ class TEmiStringGrid : public QTableView {
     Q_OBJECT
 public:
     explicit TEmiStringGrid(QWidget* parent = nullptr);
-    ~TEmiStringGrid() override;
 
-    // A click on a data cell, or the keyboard, has set the current cell; fires also when it was current before.
+    // A click on a data cell, or the keyboard, has set the current cell; a click fires also when it was current before.
     TEvent<> OnClick;
     TEvent<> OnDblClick;
     // Every typed character, and Enter as 13. An editor that is opened here on a digit, "-", "." or "," starts with it.
     TEvent<QChar> OnKeyPress;
 
     // For long tables: the texts of the data cells, asked for only when they are painted.
-    std::function<QString(int column, int row)> OnGetText;
+    void SetOnGetText(std::function<QString(int column, int row)> getText);
 
     int ColCount() const noexcept;
     int RowCount() const noexcept;
-    // At least one more than the title ones. The current cell is kept or limited; an open editor is cancelled.
+    // At least one more than the title ones. The current cell is kept or limited; an open editor is cancelled, since
+    // its row may now be another entry.
     void SetColCount(int count);
     void SetRowCount(int count);
     int FixedCols() const noexcept;
@@ -40,6 +40,7 @@ public:
     void SetCells(int column, int row, const QString& text);
     void SetColTitles(const QStringList& titles);  // into row 0, from column 0 on
     void SetRowTitles(const QStringList& titles);  // into column 0, from row 0 on
+    void TranslateTitles();                        // those two lists
 
     // The current cell, never a title cell.
     int Col() const noexcept;
@@ -51,7 +52,7 @@ public:
     void SetRowHeights(int row, int height);
     void SetColWidths(int column, int width);
     void SetFixedColor(const QColor& color);
-    const QColor& FCellsColor() const noexcept;
+    QColor FCellsColor() const { return FDataColor; }
     void SetFCellsColor(const QColor& color);
     void SetCellAlign(Qt::Alignment alignment);
     void SetMultiLine(bool on);
@@ -64,4 +65,30 @@ public:
     // One repaint for a rebuild.
     void BeginUpdate();
     void EndUpdate();
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void updateGeometries() override;
+
+private:
+    class TModel;
+    class TTitles;
+    class TCorner;
+    class TCellPainter;
+
+    void DrawCell(QPainter& painter, const QRect& place, const QString& text, bool title, bool current) const;
+    void CancelEditor();
+
+    TModel* FModel;
+    TTitles* FColumnTitles;
+    TTitles* FRowTitles;
+    TCorner* FCorner;
+    QStringList FColTitleTexts;
+    QStringList FRowTitleTexts;
+    QColor FFixedColor;
+    QColor FDataColor{Qt::white};
+    Qt::Alignment FCellAlign = Qt::AlignLeft | Qt::AlignVCenter;
+    bool FMultiLine = false;
+    int FUpdates = 0;
 };

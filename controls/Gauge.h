@@ -21,6 +21,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void ShowPercent();
+
     int FMaximum = 1;
     int FPosition = 0;
 };

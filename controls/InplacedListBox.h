@@ -1,13 +1,15 @@
 #pragma once
 
 #include <QColor>
-#include <QListWidget>
+#include <QFrame>
 #include <functional>
 #include <optional>
 
+class QListWidget;
+
 // A short list next to the clicked text: one click or Enter chooses an item, anything else closes it. It shows itself
 // when the event that made it has been handled, and removes itself.
-class TInplacedListBox : public QListWidget {
+class TInplacedListBox : public QFrame {
     Q_OBJECT
 public:
     // `top` and `left` in the owner's coordinates; the font is the owner's.
@@ -20,5 +22,18 @@ public:
     void AddString(const QString& text);
     void SetItemIndex(int index);  // the item chosen at the start; none by default
     // For lists that open upwards: the list ends here instead of starting at `top`. In the owner's coordinates.
-    void SetBottomEdge(int y);
+    void SetBottomEdge(int y) { FBottomEdge = y; }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void Open();
+    void Choose(int index);
+
+    std::function<void(int)> FOnSelect;
+    QListWidget* FList;
+    int FMinimumWidth;
+    QPoint FTopLeft;
+    std::optional<int> FBottomEdge;
 };

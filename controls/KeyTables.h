@@ -4,6 +4,8 @@
 #include <QString>
 #include <QStringList>
 #include <functional>
+#include <variant>
+#include <vector>
 
 class QWidget;
 class TVxlButtonBar;
@@ -38,27 +40,52 @@ class TVxlSpeedButton;
 // name + "SetText".
 class TKeyTables {
 public:
-    TKeyTables();
-    ~TKeyTables();
+    using TClickHandler = std::function<void(TVxlSpeedButton* sender)>;
+    using TGetHandler = std::function<double()>;
+    using TSetHandler = std::function<void(double)>;
+    using TStepHandler = std::function<void(double& value, int rate)>;
+    using TPressHandler = std::function<bool(TVxlSpeedButton* sender)>;
+    using TTextHandler = std::function<void(const QString&)>;
+    using TBarHandler = std::function<void()>;
+
+    TKeyTables() = default;
     TKeyTables(const TKeyTables&) = delete;
     TKeyTables& operator=(const TKeyTables&) = delete;
 
-    // Handlers, registered before Load(). A second one under the same name replaces the first.
-    void HandleClick(const QString& name, std::function<void(TVxlSpeedButton* sender)> handler);
-    void HandleGet(const QString& name, std::function<double()> handler);
-    void HandleSet(const QString& name, std::function<void(double)> handler);
-    void HandleStep(const QString& name, std::function<void(double& value, int rate)> handler);
-    void HandlePress(const QString& name, std::function<bool(TVxlSpeedButton* sender)> handler);
-    void HandleText(const QString& name, std::function<void(const QString&)> handler);
-    void HandleBar(const QString& name, std::function<void()> handler);
+    // Handlers, registered before Load().
+    void HandleClick(const QString& name, TClickHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleGet(const QString& name, TGetHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleSet(const QString& name, TSetHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleStep(const QString& name, TStepHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandlePress(const QString& name, TPressHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleText(const QString& name, TTextHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleBar(const QString& name, TBarHandler handler) { FHandlers.insert(name, std::move(handler)); }
 
-    // Reads all *.keys files of the folder and builds the bars in the panel, hidden. A faulty line or a missing handler
-    // is noted in Problems() and left out; the rest works.
+    // Reads all *.keys files of the folder and builds the bars in the panel, hidden. A faulty record or a missing
+    // handler is noted in Problems() and left out; the rest works.
     void Load(QWidget& panel, const QString& folder = QStringLiteral(":/keys"));
-    const QStringList& Problems() const noexcept;  // "file:line: what"
+    const QStringList& Problems() const noexcept { return FProblems; }  // "file:line: what"
 
     // Bars and keys by name. An unknown name is a mistake in the program, which ends with a message.
     TVxlButtonBar& Bar(const QString& name) const;
     TVxlSpeedButton& Key(const QString& name) const;
     TVxlEditButton& EditKey(const QString& name) const;
+
+private:
+    using THandler =
+        std::variant<TClickHandler, TGetHandler, TSetHandler, TStepHandler, TPressHandler, TTextHandler, TBarHandler>;
+    struct TRecord;
+
+    bool Create(TRecord& record, TVxlButtonBar* bar, QWidget& panel);
+    void SetLinks(TRecord& record);
+    void BindHandlers(TRecord& record);
+    TVxlButtonBar* TakeBar(TRecord& record, const QString& attribute);
+    template <class T>
+    T TakeHandler(TRecord& record, const QString& attribute, const QString& standard);
+    void Note(const TRecord& record, const QString& problem);
+
+    QHash<QString, THandler> FHandlers;
+    QHash<QString, TVxlButtonBar*> FBars;
+    QHash<QString, TVxlSpeedButton*> FKeys;
+    QStringList FProblems;
 };

@@ -63,13 +63,14 @@ private:
     };
     using TDictionary = QHash<QString, QString>;
 
-    void UseDictionary(TDictionary dictionary, int index);
-    TDictionary BuiltInLanguage() const;
+    static TDictionary ReadLanguage(const QString& fileName, QString* name = nullptr);
+    static TDictionary BuiltInLanguage();
+    void Use(TDictionary dictionary, int index);
+    static bool SaveChoice(const QString& fileName);  // empty: the built-in language
 
     std::vector<TLanguage> FLanguages;
     int FActiveLanguage = -1;
     TDictionary FDictionary;
-    TDictionary FBuiltInDictionary;
     QChar FSavedDecimalSeparator = u'.';
     QChar FSavedListSeparator = u',';
 };

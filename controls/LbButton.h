@@ -1,12 +1,12 @@
 #pragma once
 
-#include <QAbstractButton>
 #include <QColor>
+#include <QPushButton>
 
 #include "foundation/Event.h"
 
 // The push button of the small forms.
-class TLbButton : public QAbstractButton {
+class TLbButton : public QPushButton {
     Q_OBJECT
 public:
     explicit TLbButton(const QString& caption, QWidget* parent = nullptr);

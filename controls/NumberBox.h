@@ -4,7 +4,8 @@
 
 class QDialog;
 
-// An entry line for a number. It keeps the text that the program set or the user left last, and can go back to it.
+// An entry line for a number. It keeps the last text that the program set, or the last number that the user left in it,
+// and can go back to it.
 class TNumberBox : public QLineEdit {
     Q_OBJECT
 public:

@@ -4,7 +4,7 @@
 #include <QPointer>
 #include <QString>
 
-class TVxlButtonBar;
+#include "controls/VxlButtonBar.h"
 
 // What the top key and the keys of a bar share: a caption, the present value under it, and a bar to go to. Text, check
 // mark and toggling of the base class stay unused. Every setter does nothing when the value is the same, so that a
@@ -25,23 +25,28 @@ public:
     void Click();
 
     QSize sizeHint() const override;
+    static int KeyHeight(const QFont& font);
 
 protected:
+    static constexpr int TextMargin = 8;
+
     explicit TSoftKey(QWidget* parent);
 
     // What a completed press does.
     virtual void Press() = 0;
-    // Caption, sub-caption or the like is another one.
+    // A text of the key is another one.
     virtual void TextChanged();
-    // Name of the key for screen readers, without the value.
+    // The caption as it is read out, without the value.
     virtual QString SpokenCaption() const;
+    virtual QFont CaptionFont() const { return font(); }
 
     bool event(QEvent* event) override;
-    void DrawTexts(QPainter& painter, const QRect& column, const QFont& captionFont, const QColor& caption,
-                   const QColor& value) const;
+    void DrawTexts(QPainter& painter, const QColor& caption, const QColor& value) const;
     void DrawChevron(QPainter& painter, bool left, const QColor& color) const;
 
 private:
+    QStringList CaptionLines() const;
+
     QString FCaption;
     QString FSubCaption;
     QPointer<TVxlButtonBar> FLink;

@@ -17,8 +17,6 @@ struct TValueEntry {
     bool BigValue = true;           // frequencies, counts, levels; off for times and distances
     // False once the edited trace, marker or row is gone: the entry is dropped. Always alive while empty.
     std::function<bool()> TargetAlive;
-
-    bool IsAlive() const { return !TargetAlive || TargetAlive(); }
 };
 
 // The text in which a value is offered for editing: 12 significant digits of big values, else 8.

@@ -13,10 +13,10 @@ public:
 
 protected:
     void Press() override;
+    QFont CaptionFont() const override;
     bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-    void focusInEvent(QFocusEvent* event) override;
-    void focusOutEvent(QFocusEvent* event) override;
 
 private:
     TVxlButtonBar& FBar;

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <QWidget>
+#include <span>
 #include <vector>
 
 #include "foundation/Event.h"
 
+class QKeyEvent;
 class TVxlButton;
 class TVxlSpeedButton;
 
@@ -24,16 +26,17 @@ public:
     TVxlButton& TopButton() const noexcept { return *FTopButton; }
     // Appends a key, which the bar owns from now on.
     void AddButton(TVxlSpeedButton* key);
-    int Count() const noexcept { return FCount; }
     // Hides the last key for good and shortens the bar.
     void RemoveLastButton();
 
+    int Count() const noexcept { return FCount; }
+    std::span<TVxlSpeedButton* const> Keys() const noexcept { return {FKeys.data(), static_cast<size_t>(FCount)}; }
     // Keys from 0; null beyond the end.
     TVxlSpeedButton* GetButton(int index) const noexcept;
     // The last key with this tag, or null.
     TVxlSpeedButton* GetButtonByTag(int tag) const noexcept;
     // What stands at a place below the top key, from 1, scroll keys included; or null.
-    TVxlSpeedButton* GetButtonAtPos(int place);
+    TVxlSpeedButton* GetButtonAtPos(int place) const noexcept;
 
     void SetTopmost(bool topmost = true);
     bool IsTopmost() const noexcept { return FTopmost; }
@@ -46,6 +49,7 @@ public:
     // The key that Space and Enter press, counted from 0.
     int Selected() const noexcept { return FSelected; }
     void Select(int index);
+    void Select(const TVxlSpeedButton* key);
     int Offset() const noexcept { return FOffset; }  // first key shown
     void FocusTopKey();
 
@@ -67,7 +71,7 @@ private:
 
     TVxlButton* FTopButton;
     std::vector<TVxlSpeedButton*> FKeys;
-    TScrollKey* FUpKey = nullptr;  // made when the bar first needs them
+    TScrollKey* FUpKey = nullptr;  // both are made when they are first needed
     TScrollKey* FDownKey = nullptr;
     int FCount = 0;
     int FSelected = 0;

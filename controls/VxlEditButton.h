@@ -18,7 +18,7 @@ protected:
     using TVxlSpeedButton::TVxlSpeedButton;
     void Press() override;
 
-    // Opens the editor over `place` of the bar; null when the key has nothing to edit.
+    // Opens the editor over `place` of the key; null when the key has nothing to edit.
     virtual TInplacedEdit* OpenEditor(const QRect& place) = 0;
 
 private:

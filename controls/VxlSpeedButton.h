@@ -31,6 +31,8 @@ public:
     bool ExportSubCaption() const noexcept { return FExportSubCaption; }
     TBreak Break() const noexcept { return FBreak; }
     const std::vector<int>& Glyph() const noexcept { return FGlyph; }
+    // A radio key, or one that has ever been checked.
+    bool IsCheckable() const noexcept { return FRadioItem || FWasChecked; }
 
     void SetTag(int tag) noexcept { FTag = tag; }
     // Short form of the choice, shown on the key that opens the bar.
@@ -53,30 +55,31 @@ protected:
     void Press() override;
     void TextChanged() override;
     QString SpokenCaption() const override;
-    void paintEvent(QPaintEvent* event) override;
     void enterEvent(QEnterEvent* event) override;
-    void leaveEvent(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
 
-    // Takes the focus, which ends an open editor, selects the key, runs the handler and opens the link. Returns whether
-    // all that was done and the key still exists.
-    bool RunHandlerAndLink();
-    QString ChoiceText() const;
-    bool IsSelected() const;
+    // A key that stands for nothing, such as a missing language, shows an empty face.
+    virtual bool IsBlank() const;
+    // Inside the face of the key.
+    virtual void DrawContent(QPainter& painter, const QColor& caption, const QColor& value) const;
+    // Takes the focus, which ends an open editor, selects the key, runs the handler and opens the link.
+    void RunHandlerAndLink();
 
 private:
     friend class TVxlButtonBar;
-    friend class TSoftKeyAccessible;
-    void ExportChoice();
+    bool LooksSelected() const;
+    void ExportChoice() const;
 
     TVxlButtonBar* FBar = nullptr;
     int FTag = NoTag;
     QString FShortSubCaption;
+    std::vector<int> FGlyph;
+    TBreak FBreak = btNone;
     bool FRadioItem = false;
     bool FChecked = false;
     bool FWasChecked = false;
     bool FExportSubCaption = true;
-    bool FHovered = false;
-    TBreak FBreak = btNone;
-    std::vector<int> FGlyph;
+    bool FTouched = false;  // by a finger, which leaves no pointer behind
 };

@@ -1,0 +1,464 @@
+#include "controls/EmiStringGrid.h"
+
+#include <QAbstractTableModel>
+#include <QHeaderView>
+#include <QHelpEvent>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QStyledItemDelegate>
+#include <QToolTip>
+#include <algorithm>
+
+#include "controls/ControlLook.h"
+#include "controls/InplacedEdit.h"
+#include "foundation/Errors.h"
+#include "foundation/Translate.h"
+
+namespace {
+
+constexpr QColor CurrentFrame(0, 0, 128);
+constexpr int TextInset = 2;
+
+struct TMark {
+    QString Text;
+    bool Round;
+    bool Checked;
+};
+const TMark* FindMark(const QString& text) {
+    static const TMark marks[] = {{QStringLiteral("_radiobutton_checked_"), true, true},
+                                  {QStringLiteral("_radiobutton_"), true, false},
+                                  {QStringLiteral("_checkbox_checked_"), false, true},
+                                  {QStringLiteral("_checkbox_"), false, false}};
+    const auto found = std::find_if(std::begin(marks), std::end(marks), [&](const TMark& m) { return m.Text == text; });
+    return found == std::end(marks) ? nullptr : found;
+}
+
+void DrawMark(QPainter& painter, QPointF center, qreal size, const TMark& mark) {
+    QRectF box(0, 0, size, size);
+    box.moveCenter(center);
+    const auto at = [&](qreal x, qreal y) { return box.topLeft() + QPointF(x, y) * size; };
+    const QColor inside = PanelPalette().color(QPalette::Link);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(painter.pen().color(), 1.2));
+    if (mark.Round) {
+        painter.drawEllipse(box);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(inside);
+        if (mark.Checked) painter.drawEllipse(QRectF(at(0.27, 0.27), at(0.73, 0.73)));
+    } else {
+        painter.drawRect(box);
+        painter.setPen(QPen(inside, 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        if (mark.Checked) painter.drawPolyline(QPolygonF{at(0.22, 0.52), at(0.43, 0.74), at(0.80, 0.26)});
+    }
+}
+
+}  // namespace
+
+// Holds the texts, title cells included; Qt's rows and columns are the data cells only.
+class TEmiStringGrid::TModel : public QAbstractTableModel {
+public:
+    using QAbstractTableModel::QAbstractTableModel;
+
+    int Columns = 5;
+    int Rows = 5;
+    int FixedColumns = 1;
+    int FixedRows = 1;
+    std::function<QString(int, int)> OnGetText;
+
+    int rowCount(const QModelIndex& parent = {}) const override { return parent.isValid() ? 0 : Rows - FixedRows; }
+    int columnCount(const QModelIndex& parent = {}) const override {
+        return parent.isValid() ? 0 : Columns - FixedColumns;
+    }
+    Qt::ItemFlags flags(const QModelIndex&) const override { return Qt::ItemIsEnabled | Qt::ItemIsSelectable; }
+
+    QVariant data(const QModelIndex& index, int role) const override {
+        return TextFor(role, index.column() + FixedColumns, index.row() + FixedRows);
+    }
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override {
+        return orientation == Qt::Horizontal ? TextFor(role, section + FixedColumns, 0)
+                                             : TextFor(role, 0, section + FixedRows);
+    }
+
+    QString Text(int column, int row) const {
+        if (OnGetText && column >= FixedColumns && row >= FixedRows) {
+            QString text;
+            GuardedEvent([&] { text = OnGetText(column, row); });
+            return text;
+        }
+        if (row < 0 || column < 0 || static_cast<size_t>(row) >= FTexts.size()) return {};
+        return FTexts[static_cast<size_t>(row)].value(column);
+    }
+
+    void SetText(int column, int row, const QString& text) {
+        if (column < 0 || column >= Columns || row < 0 || row >= Rows || Text(column, row) == text) return;
+        if (static_cast<size_t>(row) >= FTexts.size()) FTexts.resize(static_cast<size_t>(row) + 1);
+        QStringList& texts = FTexts[static_cast<size_t>(row)];
+        while (texts.size() <= column) texts.emplace_back();
+        texts[column] = text;
+        if (row < FixedRows) {
+            if (column >= FixedColumns)
+                Q_EMIT headerDataChanged(Qt::Horizontal, column - FixedColumns, column - FixedColumns);
+        } else if (column < FixedColumns) {
+            Q_EMIT headerDataChanged(Qt::Vertical, row - FixedRows, row - FixedRows);
+        } else {
+            const QModelIndex cell = index(row - FixedRows, column - FixedColumns);
+            Q_EMIT dataChanged(cell, cell);
+        }
+    }
+
+    void SetColumns(int columns) {
+        const int before = columnCount();
+        const int after = columns - FixedColumns;
+        if (after > before) beginInsertColumns({}, before, after - 1);
+        if (after < before) beginRemoveColumns({}, after, before - 1);
+        Columns = columns;
+        for (QStringList& texts : FTexts)
+            if (texts.size() > columns) texts.resize(columns);
+        if (after > before) endInsertColumns();
+        if (after < before) endRemoveColumns();
+    }
+
+    void SetRows(int rows) {
+        const int before = rowCount();
+        const int after = rows - FixedRows;
+        if (after > before) beginInsertRows({}, before, after - 1);
+        if (after < before) beginRemoveRows({}, after, before - 1);
+        Rows = rows;
+        if (FTexts.size() > static_cast<size_t>(rows)) FTexts.resize(static_cast<size_t>(rows));
+        if (after > before) endInsertRows();
+        if (after < before) endRemoveRows();
+    }
+
+    void SetFixed(int columns, int rows) {
+        beginResetModel();
+        FixedColumns = columns;
+        FixedRows = rows;
+        endResetModel();
+    }
+
+private:
+    QVariant TextFor(int role, int column, int row) const {
+        if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole) return {};
+        const QString text = Text(column, row);
+        if (role == Qt::AccessibleTextRole)
+            if (const TMark* mark = FindMark(text))
+                return TranslateText(mark->Checked ? QStringLiteral("Yes") : QStringLiteral("No"));
+        return text;
+    }
+
+    std::vector<QStringList> FTexts;  // by row; rows and cells that were never written are missing at the end
+};
+
+class TEmiStringGrid::TCellPainter : public QStyledItemDelegate {
+public:
+    explicit TCellPainter(TEmiStringGrid* grid) : QStyledItemDelegate(grid), FGrid(*grid) {}
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+        FGrid.DrawCell(*painter, option.rect, index.data().toString(), false, index == FGrid.currentIndex());
+    }
+
+    bool helpEvent(QHelpEvent* event, QAbstractItemView*, const QStyleOptionViewItem& option,
+                   const QModelIndex& index) override {
+        const QString text = index.data().toString();
+        const bool cut = !FindMark(text) && !FitsWhole(text, FGrid.font(), option.rect.width() - 2 * TextInset - 1);
+        QToolTip::showText(event->globalPos(), cut ? text : QString(), FGrid.viewport());
+        return true;
+    }
+
+private:
+    TEmiStringGrid& FGrid;
+};
+
+class TEmiStringGrid::TTitles : public QHeaderView {
+public:
+    TTitles(Qt::Orientation orientation, TEmiStringGrid* grid) : QHeaderView(orientation, grid), FGrid(*grid) {
+        setSectionResizeMode(Fixed);
+        setSectionsClickable(false);
+        setMinimumSectionSize(1);
+    }
+
+protected:
+    void paintSection(QPainter* painter, const QRect& place, int section) const override {
+        FGrid.DrawCell(*painter, place, model()->headerData(section, orientation()).toString(), true, false);
+    }
+
+private:
+    TEmiStringGrid& FGrid;
+};
+
+// The cell where both titles meet.
+class TEmiStringGrid::TCorner : public QWidget {
+public:
+    explicit TCorner(TEmiStringGrid* grid) : QWidget(grid), FGrid(*grid) {}
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        FGrid.DrawCell(painter, rect(), FGrid.Cells(0, 0), true, false);
+    }
+
+private:
+    TEmiStringGrid& FGrid;
+};
+
+TEmiStringGrid::TEmiStringGrid(QWidget* parent)
+    : QTableView(parent),
+      FModel(new TModel(this)),
+      FColumnTitles(new TTitles(Qt::Horizontal, this)),
+      FRowTitles(new TTitles(Qt::Vertical, this)),
+      FCorner(new TCorner(this)),
+      FFixedColor(PanelPalette().color(QPalette::Button)) {
+    QPalette colors = PanelPalette();
+    colors.setColor(QPalette::Base, colors.color(QPalette::Window));  // beyond the last cell
+    setPalette(colors);
+    setFrameShape(NoFrame);
+    setShowGrid(false);
+    setCornerButtonEnabled(false);
+    setEditTriggers(NoEditTriggers);
+    setSelectionMode(NoSelection);
+    setTabKeyNavigation(false);
+    setHorizontalScrollMode(ScrollPerPixel);
+    setWordWrap(false);
+    setHorizontalHeader(FColumnTitles);
+    setVerticalHeader(FRowTitles);
+    setItemDelegate(new TCellPainter(this));
+    setModel(FModel);
+    SetDefaultRowHeight(LineHeight(font()) + 6);
+    SetDefaultColWidth(64);
+    SetCurrentCell(0, 0);
+    connect(this, &QAbstractItemView::clicked, this, Guarded([this] { OnClick(); }));
+    connect(this, &QAbstractItemView::doubleClicked, this, Guarded([this] { OnDblClick(); }));
+}
+
+void TEmiStringGrid::SetOnGetText(std::function<QString(int column, int row)> getText) {
+    FModel->OnGetText = std::move(getText);
+    viewport()->update();
+}
+
+int TEmiStringGrid::ColCount() const noexcept {
+    return FModel->Columns;
+}
+
+int TEmiStringGrid::RowCount() const noexcept {
+    return FModel->Rows;
+}
+
+int TEmiStringGrid::FixedCols() const noexcept {
+    return FModel->FixedColumns;
+}
+
+int TEmiStringGrid::FixedRows() const noexcept {
+    return FModel->FixedRows;
+}
+
+void TEmiStringGrid::SetColCount(int count) {
+    count = std::max(count, FixedCols() + 1);
+    if (count == ColCount()) return;
+    CancelEditor();
+    const int column = Col();
+    const int row = Row();
+    FModel->SetColumns(count);
+    SetCurrentCell(column, row);
+}
+
+void TEmiStringGrid::SetRowCount(int count) {
+    count = std::max(count, FixedRows() + 1);
+    if (count == RowCount()) return;
+    CancelEditor();
+    const int column = Col();
+    const int row = Row();
+    FModel->SetRows(count);
+    SetCurrentCell(column, row);
+}
+
+void TEmiStringGrid::SetFixedCols(int count) {
+    if (count == FixedCols()) return;
+    FModel->SetFixed(count, FixedRows());
+    FRowTitles->setVisible(count > 0);
+    SetCurrentCell(Col(), Row());
+}
+
+void TEmiStringGrid::SetFixedRows(int count) {
+    if (count == FixedRows()) return;
+    FModel->SetFixed(FixedCols(), count);
+    FColumnTitles->setVisible(count > 0);
+    SetCurrentCell(Col(), Row());
+}
+
+QString TEmiStringGrid::Cells(int column, int row) const {
+    return FModel->Text(column, row);
+}
+
+void TEmiStringGrid::SetCells(int column, int row, const QString& text) {
+    FModel->SetText(column, row, text);
+    if (column == 0 && row == 0) FCorner->update();
+}
+
+void TEmiStringGrid::SetColTitles(const QStringList& titles) {
+    FColTitleTexts = titles;
+    for (int i = 0; i < titles.size(); ++i) SetCells(i, 0, titles[i]);
+}
+
+void TEmiStringGrid::SetRowTitles(const QStringList& titles) {
+    FRowTitleTexts = titles;
+    for (int i = 0; i < titles.size(); ++i) SetCells(0, i, titles[i]);
+}
+
+void TEmiStringGrid::TranslateTitles() {
+    for (QStringList* titles : {&FColTitleTexts, &FRowTitleTexts})
+        for (QString& title : *titles) title = TranslateText(title);
+    SetColTitles(FColTitleTexts);
+    SetRowTitles(FRowTitleTexts);
+}
+
+int TEmiStringGrid::Col() const noexcept {
+    return std::max(0, currentIndex().column()) + FixedCols();
+}
+
+int TEmiStringGrid::Row() const noexcept {
+    return std::max(0, currentIndex().row()) + FixedRows();
+}
+
+void TEmiStringGrid::SetCurrentCell(int column, int row) {
+    const int dataColumn = std::clamp(column - FixedCols(), 0, FModel->columnCount() - 1);
+    const int dataRow = std::clamp(row - FixedRows(), 0, FModel->rowCount() - 1);
+    setCurrentIndex(FModel->index(dataRow, dataColumn));
+}
+
+void TEmiStringGrid::SetDefaultRowHeight(int height) {
+    FRowTitles->setDefaultSectionSize(height);
+    FColumnTitles->setFixedHeight(height);
+}
+
+void TEmiStringGrid::SetDefaultColWidth(int width) {
+    FColumnTitles->setDefaultSectionSize(width);
+    FRowTitles->setFixedWidth(width);
+}
+
+void TEmiStringGrid::SetRowHeights(int row, int height) {
+    if (row < FixedRows())
+        FColumnTitles->setFixedHeight(height);
+    else
+        setRowHeight(row - FixedRows(), height);
+}
+
+void TEmiStringGrid::SetColWidths(int column, int width) {
+    if (column < FixedCols())
+        FRowTitles->setFixedWidth(width);
+    else
+        setColumnWidth(column - FixedCols(), width);
+}
+
+void TEmiStringGrid::SetFixedColor(const QColor& color) {
+    FFixedColor = color;
+    update();
+}
+
+void TEmiStringGrid::SetFCellsColor(const QColor& color) {
+    FDataColor = color;
+    viewport()->update();
+}
+
+void TEmiStringGrid::SetCellAlign(Qt::Alignment alignment) {
+    FCellAlign = alignment;
+    viewport()->update();
+}
+
+void TEmiStringGrid::SetMultiLine(bool on) {
+    FMultiLine = on;
+    viewport()->update();
+}
+
+QRect TEmiStringGrid::CellRect(int column, int row) const {
+    const bool titleColumn = column < FixedCols();
+    const bool titleRow = row < FixedRows();
+    const QRect cells = viewport()->geometry();
+    const int left =
+        titleColumn ? cells.left() - FRowTitles->width() : cells.left() + columnViewportPosition(column - FixedCols());
+    const int top =
+        titleRow ? cells.top() - FColumnTitles->height() : cells.top() + rowViewportPosition(row - FixedRows());
+    const int width = titleColumn ? FRowTitles->width() : columnWidth(column - FixedCols());
+    const int height = titleRow ? FColumnTitles->height() : rowHeight(row - FixedRows());
+    const QRect place(left, top, width, height);
+    QRect view = cells;
+    if (titleColumn) view.setLeft(left);
+    if (titleRow) view.setTop(top);
+    return place.intersects(view) ? place : QRect();
+}
+
+int TEmiStringGrid::TextWidth(const QString& text) const {
+    return fontMetrics().horizontalAdvance(text);
+}
+
+int TEmiStringGrid::TextHeight(const QString&) const {
+    return LineHeight(font());
+}
+
+void TEmiStringGrid::BeginUpdate() {
+    if (FUpdates++ == 0) setUpdatesEnabled(false);
+}
+
+void TEmiStringGrid::EndUpdate() {
+    if (--FUpdates == 0) setUpdatesEnabled(true);
+}
+
+void TEmiStringGrid::CancelEditor() {
+    for (TInplacedEdit* editor : viewport()->findChildren<TInplacedEdit*>()) editor->Cancel();
+}
+
+void TEmiStringGrid::updateGeometries() {
+    QTableView::updateGeometries();
+    FCorner->setGeometry(FRowTitles->x(), FColumnTitles->y(), FRowTitles->width(), FColumnTitles->height());
+    FCorner->setVisible(FixedCols() > 0 && FixedRows() > 0);
+    FCorner->raise();
+}
+
+// A drag over the cells selects nothing.
+void TEmiStringGrid::mouseMoveEvent(QMouseEvent*) {}
+
+void TEmiStringGrid::keyPressEvent(QKeyEvent* event) {
+    const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    const QString typed = event->text();
+    if (!command && (enter || (typed.size() == 1 && typed.front().isPrint()))) {
+        // Enter held down in an editor must not open the next one.
+        if (enter && event->isAutoRepeat()) return;
+        const QChar character = enter ? QChar(13) : typed.front();
+        const bool number = QStringView(u"0123456789-.,").contains(character);
+        const TTypedCharacter ready(number ? character : QChar());
+        GuardedEvent([&] { OnKeyPress(character); });
+        return;
+    }
+    const QModelIndex before = currentIndex();
+    QTableView::keyPressEvent(event);
+    if (currentIndex() != before) GuardedEvent([this] { OnClick(); });
+}
+
+void TEmiStringGrid::DrawCell(QPainter& painter, const QRect& place, const QString& text, bool title,
+                              bool current) const {
+    painter.save();
+    painter.fillRect(place, title ? FFixedColor : FDataColor);
+    const QColor lines = PanelPalette().color(title ? QPalette::Dark : QPalette::Mid);
+    painter.fillRect(place.right(), place.top(), 1, place.height(), lines);
+    painter.fillRect(place.left(), place.bottom(), place.width(), 1, lines);
+
+    painter.setPen(title ? PanelPalette().color(QPalette::ButtonText) : QColor(Qt::black));
+    if (const TMark* mark = FindMark(text)) {
+        DrawMark(painter, QRectF(place).center(), std::max(6, LineHeight(font()) - 2), *mark);
+    } else {
+        const QRect inside = place.adjusted(TextInset, 0, -TextInset - 1, -1);
+        if (FMultiLine && !title) {
+            painter.setFont(font());
+            painter.drawText(inside, int(FCellAlign) | Qt::TextWordWrap, text);
+        } else {
+            DrawFitted(painter, inside, text, font(), FCellAlign);
+        }
+    }
+    if (current) {
+        painter.setRenderHint(QPainter::Antialiasing, false);
+        painter.setPen(QPen(CurrentFrame, 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(place.adjusted(1, 1, -2, -2));
+    }
+    painter.restore();
+}

@@ -1,0 +1,379 @@
+#include "controls/InplacedEdit.h"
+
+#include <QAbstractButton>
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QValidator>
+#include <QWindow>
+#include <algorithm>
+#include <cmath>
+
+#include "controls/ControlLook.h"
+#include "controls/NumberLine.h"
+#include "foundation/Errors.h"
+#include "foundation/Translate.h"
+
+namespace {
+
+constexpr QColor Cream(255, 251, 240);
+constexpr int HoldDelay = 1000;
+constexpr int HoldInterval = 100;
+constexpr int SingleSteps = 15;  // of a held button; then it steps by ten
+constexpr int WheelDelay = 300;
+constexpr int WheelNotch = 120;
+
+class TStepButton : public QAbstractButton {
+public:
+    TStepButton(bool up, QWidget* parent) : QAbstractButton(parent), FUp(up) {
+        setFocusPolicy(Qt::NoFocus);
+        setObjectName(up ? QStringLiteral("up") : QStringLiteral("down"));
+        setAccessibleName(TranslateText(up ? QStringLiteral("Up") : QStringLiteral("Down")));
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(rect(), PanelPalette().color(isDown() ? QPalette::Mid : QPalette::Button));
+        const QPointF center = QRectF(rect()).center();
+        const qreal half = std::max(2.0, std::min(width() * 0.25, height() * 0.35));
+        const qreal tip = FUp ? -half / 2 : half / 2;
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(PanelPalette().color(QPalette::ButtonText));
+        painter.drawPolygon(
+            QPolygonF{center + QPointF(-half, -tip), center + QPointF(half, -tip), center + QPointF(0, tip)});
+    }
+
+private:
+    bool FUp;
+};
+
+// A pasted text may have several lines, a name has one.
+class TOneLineValidator : public QValidator {
+public:
+    using QValidator::QValidator;
+
+    State validate(QString& input, int& position) const override {
+        input.replace(QStringLiteral("\r\n"), QStringLiteral(" "));
+        input.replace(u'\n', u' ').replace(u'\r', u' ');
+        position = std::min(position, static_cast<int>(input.size()));
+        return Acceptable;
+    }
+};
+
+// In a table the editor lies among the cells, so that it scrolls with them.
+QWidget* SurfaceOf(QWidget* owner) {
+    const auto* const area = qobject_cast<QAbstractScrollArea*>(owner);
+    return area ? area->viewport() : owner;
+}
+
+QRect OnSurface(const QWidget* owner, const QWidget* surface, const QRect& place) {
+    return owner == surface ? place : place.translated(-surface->pos());
+}
+
+template <class T>
+bool IsAlive(const T& entry) {
+    return !entry.TargetAlive || entry.TargetAlive();
+}
+
+}  // namespace
+
+TInplacedEdit::TInplacedEdit(QWidget* owner, const QRect& place, TValueEntry entry, const QColor& color)
+    : QWidget(SurfaceOf(owner)),
+      FEntry(std::make_shared<TValueEntry>(std::move(entry))),
+      FPlace(OnSurface(owner, parentWidget(), place)) {
+    FNumber = new TNumberLine(this);
+    if (FEntry->OnIncrement) AddStepButtons();
+    GuardedEvent([this] { ShowValue(FEntry->OnGetValue()); });
+    Open(FNumber, FEntry->Caption, color);
+    if (const QChar typed = TTypedCharacter::Take(); !typed.isNull()) FNumber->Type(typed);
+}
+
+TInplacedEdit::TInplacedEdit(QWidget* owner, const QRect& place, TTextEntry entry, const QColor& color)
+    : QWidget(SurfaceOf(owner)),
+      FTextEntry(std::make_shared<TTextEntry>(std::move(entry))),
+      FPlace(OnSurface(owner, parentWidget(), place)) {
+    auto* const line = new QLineEdit(FTextEntry->Text, this);
+    line->setValidator(new TOneLineValidator(line));
+    line->setSelection(static_cast<int>(line->text().size()), static_cast<int>(-line->text().size()));
+    Open(line, FTextEntry->Caption, color);
+    if (const QChar typed = TTypedCharacter::Take(); !typed.isNull()) line->insert(typed);
+}
+
+void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& color) {
+    setObjectName(QStringLiteral("InplacedEdit"));
+    setAccessibleName(caption);
+    FLine = line;
+    FLine->setObjectName(QStringLiteral("edit"));
+    FLine->setAccessibleName(caption);
+    FLine->setFrame(false);
+    FGrows = color.isValid();
+
+    const QColor background = FGrows ? color : Cream;
+    const QColor text = TextColorOn(background);
+    const bool light = text == QColor(Qt::black);
+    const QPalette& panel = PanelPalette();
+    QPalette palette;
+    palette.setColor(QPalette::Window, background);
+    palette.setColor(QPalette::Base, background);
+    palette.setColor(QPalette::Text, text);
+    palette.setColor(QPalette::WindowText, text);
+    palette.setColor(QPalette::Highlight, panel.color(light ? QPalette::Link : QPalette::Button));
+    palette.setColor(QPalette::HighlightedText, light ? Qt::white : Qt::black);
+    setPalette(palette);
+
+    QWidget* former = QApplication::focusWidget();
+    // An editor that closes because of this one is no place to go back to.
+    if (former)
+        if (const auto* other = qobject_cast<TInplacedEdit*>(former->parentWidget())) former = other->FFormerFocus;
+    FFormerFocus = former;
+
+    FitIntoOwner();
+    connect(FLine, &QLineEdit::textChanged, this, &TInplacedEdit::FitIntoOwner);
+    FLine->installEventFilter(this);
+    // Another window of the program counts as another control; a window of another program does not.
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* now) {
+        if (now && now != window()->windowHandle() && now->type() != Qt::Popup) Commit();
+    });
+    show();
+    raise();
+    FLine->setFocus();
+}
+
+void TInplacedEdit::SetAlignment(Qt::Alignment alignment) {
+    FLine->setAlignment(alignment);
+}
+
+void TInplacedEdit::FitIntoOwner() {
+    QRect place = FPlace;
+    const int height = std::max(place.height(), LineHeight(font()) + 4);
+    if (FGrows) {
+        constexpr int margins = 10;  // of the line and its frame, and the caret
+        const int text = QFontMetrics(font()).horizontalAdvance(FLine->text()) + margins;
+        const int width = std::max(place.width(), text + (FUpButton ? FUpButton->width() : 0));
+        place.setLeft(place.center().x() - width / 2);
+        place.setWidth(width);
+    }
+    place.moveTop(place.center().y() - (height - 1) / 2);
+    place.setHeight(height);
+    if (FGrows) {
+        const QRect room = parentWidget()->rect();
+        place.setWidth(std::min(place.width(), room.width()));
+        place.moveLeft(std::clamp(place.left(), room.left(), room.right() + 1 - place.width()));
+    }
+    FFitting = true;
+    setGeometry(place);
+    FFitting = false;
+}
+
+void TInplacedEdit::AddStepButtons() {
+    for (const int direction : {1, -1}) {
+        auto* const button = new TStepButton(direction > 0, this);
+        connect(button, &QAbstractButton::pressed, this, Guarded([this, direction] { HoldButton(direction); }));
+        connect(button, &QAbstractButton::released, this, Guarded([this] {
+                    FHold.stop();
+                    EndStep();
+                }));
+        (direction > 0 ? FUpButton : FDownButton) = button;
+        button->resize(std::max(13, LineHeight(font())), 1);
+    }
+    FHold.setTimerType(Qt::PreciseTimer);
+    connect(&FHold, &QTimer::timeout, this, Guarded([this] {
+        FHold.start(HoldInterval);
+        Step(FHeldDirection * (++FHeldSteps <= SingleSteps ? 1 : 10));
+    }));
+    FWheelEnd.setSingleShot(true);
+    connect(&FWheelEnd, &QTimer::timeout, this, Guarded([this] { EndStep(); }));
+}
+
+void TInplacedEdit::HoldButton(int direction) {
+    FHeldDirection = direction;
+    FHeldSteps = 1;
+    FHold.start(HoldDelay);
+    Step(direction);
+}
+
+void TInplacedEdit::ShowValue(double value) {
+    FValue = value;
+    FNumber->ShowNumber(ValueToText(value, FEntry->UseSuffixes, FEntry->BigValue));
+}
+
+void TInplacedEdit::Step(int rate) {
+    const auto entry = FEntry;
+    if (FClosed || !entry || !entry->OnIncrement) return;
+    if (!IsAlive(*entry)) return Cancel();
+    double value = FValue;
+    if (FNumber->Touched()) {
+        const std::optional<double> typed = TextToValue(FNumber->text());
+        value = typed ? *typed : entry->OnGetValue();
+    }
+    const QPointer<TInplacedEdit> self = this;
+    entry->OnIncrement(value, rate);
+    if (!self || FClosed) return;
+    ShowValue(value);
+    FStepPending = true;
+    if (!entry->DelayedIncrement) EndStep();
+}
+
+void TInplacedEdit::EndStep() {
+    if (!FStepPending || FClosed) return;
+    FStepPending = false;
+    if (FNumber->Touched()) return;  // typed over
+    const auto entry = FEntry;
+    const QPointer<TInplacedEdit> self = this;
+    if (!IsAlive(*entry)) return Cancel();
+    entry->OnSetValue(FValue);
+    if (!self || FClosed) return;
+    if (!IsAlive(*entry)) return Cancel();
+    ShowValue(entry->OnGetValue());
+}
+
+void TInplacedEdit::ApplyMultiplier(int exponent) {
+    // The new letter takes the place of the one that was shown.
+    QString number = FNumber->text();
+    if (!number.isEmpty() && number.back().isLetter()) number.chop(1);
+    const std::optional<double> value = TextToValue(number, exponent);
+    if (!value) return;
+    ShowValue(*value);  // and applied like a step: exactly, not as its text
+    FStepPending = true;
+    Close(true, true);
+}
+
+void TInplacedEdit::Close(bool apply, bool giveFocusBack) {
+    if (FClosed) return;
+    FClosed = true;
+    FHold.stop();
+    FWheelEnd.stop();
+    const QString text = FLine->text();
+    std::optional<double> value;
+    if (FNumber && FNumber->Touched())
+        value = TextToValue(text);
+    else if (FStepPending)
+        value = FValue;
+
+    if (giveFocusBack && FFormerFocus) FFormerFocus->setFocus();
+    hide();
+    deleteLater();
+    if (!apply) return;
+    // The last act: the handler may take everything down.
+    GuardedEvent([value, &text, entry = FEntry, textEntry = FTextEntry] {
+        if (entry && value && IsAlive(*entry)) entry->OnSetValue(*value);
+        if (textEntry && text != textEntry->Text && IsAlive(*textEntry)) textEntry->OnSetText(text);
+    });
+}
+
+bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
+    switch (event.key()) {
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            Close(true, true);
+            return true;
+        case Qt::Key_Escape:
+            Close(false, true);
+            return true;
+        default:
+            break;
+    }
+    if (!FNumber) return false;
+    switch (event.key()) {
+        case Qt::Key_Up:
+            Step(1);
+            return true;
+        case Qt::Key_Down:
+            Step(-1);
+            return true;
+        case Qt::Key_PageUp:
+            Step(10);
+            return true;
+        case Qt::Key_PageDown:
+            Step(-10);
+            return true;
+        default:
+            break;
+    }
+    const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const QString typed = event.text();
+    if (command || typed.size() != 1) return false;
+    const std::optional<int> exponent = MultiplierExponent(typed.front(), FEntry->BigValue);
+    if (exponent) ApplyMultiplier(*exponent);
+    return exponent.has_value();
+}
+
+bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {
+    if (watched != FLine || FClosed) return QWidget::eventFilter(watched, event);
+    bool handled = false;
+    switch (event->type()) {
+        case QEvent::ShortcutOverride:
+            // No menu shortcut comes before the keys of an open editor.
+            if (static_cast<QKeyEvent*>(event)->modifiers() == Qt::NoModifier) event->accept();
+            break;
+        case QEvent::KeyPress:
+            GuardedEvent([&] { handled = HandleKey(*static_cast<QKeyEvent*>(event)); });
+            break;
+        case QEvent::KeyRelease:
+            if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) GuardedEvent([this] { EndStep(); });
+            break;
+        case QEvent::FocusOut: {
+            // Its own menu, or another program, perhaps the keyboard on the screen.
+            const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+            if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) Commit();
+            break;
+        }
+        default:
+            break;
+    }
+    return handled || QWidget::eventFilter(watched, event);
+}
+
+void TInplacedEdit::hideEvent(QHideEvent* event) {
+    QWidget::hideEvent(event);
+    // Whatever it lay on has gone; but a hidden window may come back.
+    if (window()->isVisible()) Commit();
+}
+
+void TInplacedEdit::moveEvent(QMoveEvent* event) {
+    if (!FFitting) FPlace.translate(event->pos() - event->oldPos());  // scrolled with its cell
+}
+
+// What the line does not need is not for the key or the table below it either.
+void TInplacedEdit::keyPressEvent(QKeyEvent* event) {
+    event->accept();
+}
+
+void TInplacedEdit::mousePressEvent(QMouseEvent* event) {
+    event->accept();
+}
+
+void TInplacedEdit::wheelEvent(QWheelEvent* event) {
+    event->accept();
+    if (!FNumber) return;
+    FWheel += event->angleDelta().y();
+    const QPointer<TInplacedEdit> self = this;
+    while (self && std::abs(FWheel) >= WheelNotch) {
+        const int direction = FWheel > 0 ? 1 : -1;
+        FWheel -= direction * WheelNotch;
+        FWheelEnd.start(WheelDelay);
+        GuardedEvent([&] { Step(direction); });
+    }
+}
+
+void TInplacedEdit::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), palette().color(QPalette::WindowText));
+}
+
+void TInplacedEdit::resizeEvent(QResizeEvent*) {
+    QRect inside = rect().adjusted(1, 1, -1, -1);
+    if (FUpButton) {
+        const int width = FUpButton->width();
+        QRect buttons = inside;
+        buttons.setLeft(inside.right() + 1 - width);
+        inside.setRight(buttons.left() - 2);
+        const int half = buttons.height() / 2;
+        FUpButton->setGeometry(buttons.left(), buttons.top(), width, half);
+        FDownButton->setGeometry(buttons.left(), buttons.top() + half, width, buttons.height() - half);
+    }
+    if (FLine) FLine->setGeometry(inside);
+}

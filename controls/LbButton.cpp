@@ -1,0 +1,46 @@
+#include "controls/LbButton.h"
+
+#include <QDialog>
+#include <QPainter>
+#include <QPointer>
+
+#include "controls/ControlLook.h"
+#include "foundation/Errors.h"
+
+TLbButton::TLbButton(const QString& caption, QWidget* parent) : QPushButton(caption, parent) {
+    setAttribute(Qt::WA_Hover);
+    connect(this, &QAbstractButton::clicked, this, Guarded([this] {
+                const QPointer<TLbButton> self = this;
+                OnClick();
+                if (!self || FModalResult == 0) return;
+                if (auto* const dialog = qobject_cast<QDialog*>(window())) dialog->done(FModalResult);
+            }));
+}
+
+void TLbButton::SetColor(const QColor& color) {
+    FColor = color;
+    update();
+}
+
+void TLbButton::SetHotTrackColor(const QColor& color) {
+    FHotTrackColor = color;
+    update();
+}
+
+QSize TLbButton::sizeHint() const {
+    const int lineHeight = LineHeight(font());
+    return {fontMetrics().horizontalAdvance(text()) + 2 * lineHeight, lineHeight + 12};
+}
+
+void TLbButton::paintEvent(QPaintEvent*) {
+    QColor face = isEnabled() && underMouse() ? FHotTrackColor : FColor;
+    if (isDown()) face = ToQColor(ScaleColor(ToTColor(face), 0.85));
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const qreal frame = hasFocus() ? 2 : 1;
+    painter.setPen(QPen(ToQColor(ScaleColor(ToTColor(face), hasFocus() ? 0.35 : 0.65)), frame));
+    painter.setBrush(face);
+    painter.drawRoundedRect(QRectF(rect()).adjusted(frame / 2, frame / 2, -frame / 2, -frame / 2), 4, 4);
+    painter.setPen(isEnabled() ? QColor(Qt::black) : PanelPalette().color(QPalette::Disabled, QPalette::ButtonText));
+    DrawFitted(painter, QRectF(rect()).adjusted(6, 0, -6, 0), text(), font(), Qt::AlignCenter);
+}

@@ -1,0 +1,74 @@
+#include "controls/NumberBox.h"
+
+#include <QDialog>
+#include <QKeyEvent>
+#include <cmath>
+
+#include "foundation/TextConversions.h"
+
+namespace {
+
+class TFormKeys : public QObject {
+public:
+    explicit TFormKeys(QDialog& form) : QObject(&form), FForm(form) { form.installEventFilter(this); }
+
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched != &FForm || event->type() != QEvent::KeyPress) return false;
+        auto* const box = qobject_cast<TNumberBox*>(FForm.focusWidget());
+        switch (static_cast<QKeyEvent*>(event)->key()) {
+            case Qt::Key_Return:
+            case Qt::Key_Enter:
+                if (box) FocusAfter(*box);
+                return box != nullptr;
+            case Qt::Key_Escape:
+                if (box) box->UndoEdit();
+                return true;
+            default:
+                return false;
+        }
+    }
+
+private:
+    static void FocusAfter(QWidget& widget) {
+        for (QWidget* next = widget.nextInFocusChain(); next != &widget; next = next->nextInFocusChain()) {
+            if (!next->isVisibleTo(next->window()) || !next->isEnabled() || !(next->focusPolicy() & Qt::TabFocus))
+                continue;
+            next->setFocus(Qt::TabFocusReason);
+            return;
+        }
+    }
+
+    QDialog& FForm;
+};
+
+}  // namespace
+
+TNumberBox::TNumberBox(QWidget* parent) : QLineEdit(parent) {}
+
+void TNumberBox::SetText(const QString& text) {
+    FKeptText = text;
+    setText(text);
+}
+
+void TNumberBox::UndoEdit() {
+    setText(FKeptText);
+}
+
+void TNumberBox::focusOutEvent(QFocusEvent* event) {
+    QLineEdit::focusOutEvent(event);
+    if (ParseFloatAnySeparator(text())) FKeptText = text();
+}
+
+double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack) {
+    std::optional<double> value = ParseFloatAnySeparator(box.text());
+    if (!value) {
+        box.UndoEdit();
+        if (focusBack) box.setFocus();
+        value = ParseFloatAnySeparator(box.text());
+    }
+    return absolute ? std::abs(value.value_or(0)) : value.value_or(0);
+}
+
+void InstallFormKeys(QDialog& form) {
+    new TFormKeys(form);
+}

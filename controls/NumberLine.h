@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QLineEdit>
+
+// The entry line of the value editors: takes nothing but a number, with "," for "." and "-" as a switch.
+class TNumberLine : public QLineEdit {
+    Q_OBJECT
+public:
+    explicit TNumberLine(QWidget* parent);
+
+    // Shows a value, selected, so that typing replaces it.
+    void ShowNumber(const QString& text);
+
+    // Whether anybody typed since ShowNumber().
+    bool Touched() const noexcept { return FTouched; }
+
+    // A digit, "." , "," or "-", as if typed. Returns whether it is one of them, also when it has no place in the
+    // number.
+    bool Type(QChar character);
+
+    // The character before the caret, what is selected, or everything.
+    void Erase(bool everything);
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    bool FTouched = false;
+};

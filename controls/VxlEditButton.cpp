@@ -1,0 +1,47 @@
+#include "controls/VxlEditButton.h"
+
+#include "controls/ControlLook.h"
+#include "controls/InplacedEdit.h"
+#include "controls/VxlButtonBar.h"
+
+void TEntryKey::Press() {
+    if (FEditor && !FEditor->isHidden()) {
+        Bar()->FocusTopKey();
+        if (FEditor) FEditor->Commit();
+        return;
+    }
+    const QPointer<TEntryKey> self = this;
+    if (OnMouseDown && std::function(OnMouseDown)(this)) return;
+    if (!self) return;
+    RunHandlerAndLink();
+    if (!self || !Bar() || !Bar()->IsTopmost()) return;
+    const int lineHeight = LineHeight(font());
+    FEditor = OpenEditor({4, (height() - 2 * lineHeight) / 2 + lineHeight, width() - 8, lineHeight + 4});
+    if (FEditor) FEditor->SetAlignment(Qt::AlignCenter);
+}
+
+TVxlEditButton::TVxlEditButton(QWidget* parent) : TEntryKey(parent) {}
+
+TInplacedEdit* TVxlEditButton::OpenEditor(const QRect& place) {
+    if (!OnGetValue || !OnSetValue) return nullptr;
+    TValueEntry entry;
+    entry.Caption = Caption();
+    entry.OnGetValue = OnGetValue;
+    entry.OnSetValue = OnSetValue;
+    entry.OnIncrement = OnIncrement;
+    entry.DelayedIncrement = DelayedIncrement;
+    entry.UseSuffixes = UseSufficses;
+    entry.BigValue = BigValue;
+    return new TInplacedEdit(this, place, std::move(entry));
+}
+
+TVxlTextButton::TVxlTextButton(QWidget* parent) : TEntryKey(parent) {}
+
+TInplacedEdit* TVxlTextButton::OpenEditor(const QRect& place) {
+    if (!OnSetText) return nullptr;
+    TTextEntry entry;
+    entry.Caption = Caption();
+    entry.Text = SubCaption();
+    entry.OnSetText = OnSetText;
+    return new TInplacedEdit(this, place, std::move(entry));
+}

@@ -1,0 +1,334 @@
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QLineEdit>
+
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/InplacedEdit.h"
+#include "controls/InplacedListBox.h"
+#include "controls/VxlButton.h"
+#include "controls/VxlEditButton.h"
+#include "tests/controls/Window.h"
+#include "tests/support/Support.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr QRect Place(100, 100, 120, 20);
+
+// A value under an editor, and what was applied.
+class EntryTest : public testing::Test {
+protected:
+    TValueEntry Entry(double value) {
+        Value = value;
+        TValueEntry entry;
+        entry.Caption = u"Start"_s;
+        entry.OnGetValue = [this] { return Value; };
+        entry.OnSetValue = [this](double x) {
+            Value = x;
+            Applied.push_back(x);
+        };
+        entry.OnIncrement = [](double& x, int rate) { x += rate; };
+        entry.TargetAlive = [this] { return Alive; };
+        return entry;
+    }
+    TInplacedEdit* Open(double value, bool delayed = false) {
+        TValueEntry entry = Entry(value);
+        entry.DelayedIncrement = delayed;
+        return Editor = new TInplacedEdit(&Window, Place, entry);
+    }
+    QLineEdit* Line() const { return Editor->findChild<QLineEdit*>(u"edit"_s); }
+    bool IsOpen() const { return Editor && Editor->isVisible(); }
+
+    TTestWindow Window;
+    QLineEdit Other{&Window};
+    QPointer<TInplacedEdit> Editor;
+    double Value = 0;
+    std::vector<double> Applied;
+    bool Alive = true;
+};
+using TApplied = std::vector<double>;
+
+}  // namespace
+
+TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
+    const struct {
+        double Value;
+        const char* Typed;
+        Qt::Key End;
+        TApplied Applied;
+    } cases[] = {
+        {1234567891.234, "", Qt::Key_Return, {}},
+        {300, "25", Qt::Key_Return, {25}},
+        {300, "25", Qt::Key_Escape, {}},
+        {300, "2,5x", Qt::Key_Return, {2.5}},
+        {300, "1.2.3", Qt::Key_Return, {1.23}},
+        {300, "-", Qt::Key_Return, {-300}},
+        {-10, "-", Qt::Key_Return, {10}},
+        {30, "-55", Qt::Key_Return, {-55}},
+        {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Typed);
+        Applied.clear();
+        Other.show();
+        Other.setFocus();
+        Open(c.Value);
+        TTestWindow::Type(c.Typed);
+        TTestWindow::Press(c.End);
+        EXPECT_FALSE(IsOpen());
+        EXPECT_EQ(Applied, c.Applied);
+        EXPECT_TRUE(Other.hasFocus());
+    }
+}
+
+TEST_F(EntryTest, AMultiplierLetterAppliesAtOnce) {
+    const struct {
+        double Value;
+        const char* Typed;
+        TApplied Applied;
+    } cases[] = {
+        {300, "25M", {25e6}}, {300, "1.001k", {1001}}, {300, "5/", {5000}}, {1.5e9, "M", {1.5e6}}, {300, "2u", {2e-6}},
+    };
+    for (const auto& c : cases) {
+        Applied.clear();
+        Open(c.Value);
+        TTestWindow::Type(c.Typed);
+        EXPECT_FALSE(IsOpen());
+        EXPECT_EQ(Applied, c.Applied) << c.Typed;
+    }
+}
+
+TEST_F(EntryTest, LeavingAppliesButNotToAnotherProgramOrOwnMenu) {
+    Open(300);
+    Other.show();
+    TTestWindow::Type("7");
+    QFocusEvent away(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
+    QApplication::sendEvent(Line(), &away);
+    QFocusEvent menu(QEvent::FocusOut, Qt::PopupFocusReason);
+    QApplication::sendEvent(Line(), &menu);
+    EXPECT_TRUE(IsOpen());
+    Other.setFocus();
+    EXPECT_FALSE(IsOpen());
+    EXPECT_EQ(Applied, TApplied{7});
+
+    // A window of the program itself.
+    Open(300);
+    TTestWindow::Type("8");
+    const TTestWindow dialog;
+    EXPECT_FALSE(IsOpen());
+    EXPECT_EQ(Applied, (TApplied{7, 8}));
+}
+
+TEST_F(EntryTest, AnEntryForSomethingGoneIsDropped) {
+    Open(300);
+    TTestWindow::Type("7");
+    Alive = false;
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_FALSE(IsOpen());
+    Open(300);
+    TTestWindow::Press(Qt::Key_Up);
+    EXPECT_FALSE(IsOpen());
+    EXPECT_EQ(Applied, TApplied{});
+}
+
+TEST_F(EntryTest, TheHandlerMayDestroyTheEditor) {
+    auto* const owner = new QWidget(&Window);
+    owner->resize(300, 300);
+    owner->show();
+    TValueEntry entry = Entry(5);
+    entry.OnSetValue = [&, guard = std::make_shared<int>(1)](double x) {
+        delete owner;
+        Applied.push_back(x * *guard);
+    };
+    Editor = new TInplacedEdit(owner, Place, entry);
+    TTestWindow::Press(Qt::Key_Up);
+    EXPECT_EQ(Applied, TApplied{6});
+    EXPECT_EQ(Editor, nullptr);
+}
+
+TEST_F(EntryTest, SteppingAppliesAtOnceOrWhenItEnds) {
+    Open(1234567891.234);
+    TTestWindow::Press(Qt::Key_Up);
+    TTestWindow::Press(Qt::Key_PageDown);
+    EXPECT_EQ(Applied, (TApplied{1234567892.234, 1234567882.234}));  // the exact value, not the text
+
+    Applied.clear();
+    Open(100, true);
+    TTestWindow::Type("42");
+    QTest::keyPress(Line(), Qt::Key_Up);
+    QTest::keyPress(Line(), Qt::Key_Up);
+    EXPECT_EQ(Line()->text(), u"44"_s);
+    EXPECT_EQ(Applied, TApplied{});
+    QTest::keyRelease(Line(), Qt::Key_Up);
+    EXPECT_EQ(Applied, TApplied{44});
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(Applied, TApplied{44});
+
+    // The wheel, and a number typed before its step was applied.
+    Applied.clear();
+    Open(100, true);
+    QWheelEvent notches({}, {}, {}, {0, 240}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(Editor, &notches);
+    EXPECT_EQ(Line()->text(), u"102"_s);
+    TTestWindow::Type("7");
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(Applied, TApplied{7});
+}
+
+TEST_F(EntryTest, AHeldButtonGetsFaster) {
+    Open(0);
+    auto* const up = Editor->findChild<QAbstractButton*>(u"up"_s);
+    QTest::mousePress(up, Qt::LeftButton);
+    EXPECT_EQ(Applied, TApplied{1});
+    ASSERT_TRUE(WaitUntil([&] { return Applied.size() >= 17; }));
+    QTest::mouseRelease(up, Qt::LeftButton);
+    EXPECT_EQ(Applied[14], 15);
+    EXPECT_EQ(Applied[15], 25);
+    EXPECT_EQ(Applied[16], 35);
+}
+
+TEST_F(EntryTest, OnlyNumbersArePasted) {
+    for (const auto& [pasted, shown] : {std::pair{u" 1,5 "_s, u"1.5"_s}, {u"two"_s, u"300"_s}}) {
+        Open(300);
+        QApplication::clipboard()->setText(pasted);
+        TTestWindow::Press(Qt::Key_V, Qt::ControlModifier);
+        EXPECT_EQ(Line()->text(), shown);
+        Editor->Cancel();
+    }
+}
+
+TEST_F(EntryTest, ATextIsAppliedWhenItIsAnother) {
+    QStringList applied;
+    const auto open = [&] {
+        TTextEntry entry;
+        entry.Text = u"Filter"_s;
+        entry.OnSetText = [&](const QString& text) { applied << text; };
+        Editor = new TInplacedEdit(&Window, Place, entry, Qt::darkGray);
+    };
+    open();
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(applied, QStringList{});
+    open();
+    QApplication::clipboard()->setText(u"A long name of\r\nthe filter that grows over its place"_s);
+    TTestWindow::Press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_GT(Editor->width(), Place.width());
+    EXPECT_NEAR(Editor->geometry().center().x(), Editor->x() > 0 ? Place.center().x() : Editor->width() / 2, 1);
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(applied, QStringList{u"A long name of the filter that grows over its place"_s});
+}
+
+TEST_F(EntryTest, AValueKeyEditsInItsPlace) {
+    TVxlButtonBar bar(&Window);
+    auto* const key = new TVxlEditButton;
+    bar.AddButton(key);
+    bar.SetTopmost();
+    const TValueEntry entry = Entry(300);
+    key->OnMouseDown = [&](TVxlSpeedButton*) { return !Alive; };
+    QTest::mouseClick(key, Qt::LeftButton);
+    EXPECT_EQ(key->findChild<TInplacedEdit*>(), nullptr);  // nothing to edit yet
+
+    key->OnGetValue = entry.OnGetValue;
+    key->OnSetValue = entry.OnSetValue;
+    QTest::mouseClick(key, Qt::LeftButton);
+    Editor = key->findChild<TInplacedEdit*>();
+    ASSERT_TRUE(IsOpen());
+    TTestWindow::Type("25");
+    QTest::mouseClick(key, Qt::LeftButton, {}, {20, 5});
+    EXPECT_FALSE(IsOpen());
+    EXPECT_EQ(Applied, TApplied{25});
+
+    Alive = false;  // the keypad took it
+    int clicks = 0;
+    key->OnClick.Set([&](TVxlSpeedButton*) { ++clicks; });
+    key->Click();
+    EXPECT_EQ(clicks, 0);
+
+    Alive = true;
+    key->Click();
+    TTestWindow::Type("26");
+    TVxlButtonBar other(&Window);
+    other.SetTopmost();
+    EXPECT_EQ(Applied, (TApplied{25, 26}));
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(EntryTest, TheKeypadSpeaksInUnits) {
+    const struct {
+        int Kind;
+        double Value;
+        const char16_t *Text, *Unit;
+        std::vector<const char*> Keys;
+        TApplied Applied;
+    } cases[] = {
+        {0, 300000, u"300", u"kHz", {"ok"}, {}},
+        {0, 300000, u"300", u"kHz", {"digit7", "cancel"}, {}},
+        {0, 300000, u"300", u"kHz", {"digit1", "point", "digit5", "unit0", "ok"}, {1.5e9}},
+        {0, 300000, u"300", u"kHz", {"digit1", "digit1", "backspace", "ok"}, {1000}},
+        {0, 1.1e9, u"1.1", u"GHz", {"sign", "ok"}, {-1.1e9}},
+        {1, 0, u"0", u"ps", {"digit3", "ok"}, {3e-12}},
+        {3, 0.25, u"3", u"in", {"unit1", "ok"}, {3}},
+        {6, -10, u"-10", u"dBm", {"clear", "digit5", "ok"}, {5}},
+        {5, 201, u"201", u"", {"clear", "sign", "digit5", "ok"}, {-5}},
+        {5, 201, u"201", u"", {"digit4", "digit0", "digit1", "ok"}, {401}},
+    };
+    for (const auto& c : cases) {
+        Applied.clear();
+        TValueEntry entry = Entry(c.Value);
+        entry.UnitKind = c.Kind;
+        OpenValueEditor(true, &Window, &Window, Place, {}, entry);
+        const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
+        ASSERT_TRUE(keypad && keypad->isVisible());
+        EXPECT_EQ(keypad->findChild<QLineEdit*>(u"value"_s)->text(), QString::fromUtf16(c.Text));
+        for (const auto* key : keypad->findChildren<TVxlSpeedButton*>())
+            EXPECT_EQ(key->Checked(), !key->Caption().isEmpty() && key->Caption() == QString::fromUtf16(c.Unit));
+        for (const char* key : c.Keys)
+            QTest::mouseClick(keypad->findChild<TVxlSpeedButton*>(QString::fromLatin1(key)), Qt::LeftButton);
+        EXPECT_EQ(Applied, c.Applied);
+        EXPECT_TRUE(WaitUntil([&] { return !keypad; }));
+    }
+}
+
+TEST_F(EntryTest, TheKeypadStaysWhileTheNumberIsNone) {
+    OpenValueEditor(true, &Window, &Window, Place, {}, Entry(5));
+    const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
+    ASSERT_TRUE(WaitUntil([&] { return keypad->findChild<QLineEdit*>(u"value"_s)->hasFocus(); }));
+    QTest::mouseClick(keypad->findChild<TVxlSpeedButton*>(u"clear"_s), Qt::LeftButton);
+    QTest::keyClick(keypad, Qt::Key_Return);
+    EXPECT_TRUE(keypad->isVisible());
+    TTestWindow::Type("2.5");
+    QTest::keyClick(keypad, Qt::Key_Return);
+    EXPECT_FALSE(keypad && keypad->isVisible());
+    EXPECT_EQ(Applied, TApplied{2.5});
+}
+
+TEST_F(EntryTest, APickListOffersAllItems) {
+    std::vector<int> chosen;
+    const auto open = [&](int count, int preselected) {
+        auto* const list = new TInplacedListBox(
+            &Window, [&](int index) { chosen.push_back(index); }, Qt::black, Qt::white, 60, 300, 10);
+        for (int i = 0; i < count; ++i) list->AddString(QString::number(i));
+        list->SetItemIndex(preselected);
+        list->SetBottomEdge(350);
+        return QPointer(list);
+    };
+    QPointer<TInplacedListBox> list = open(13, 3);
+    ASSERT_TRUE(WaitUntil([&] { return list->isVisible(); }));
+    EXPECT_EQ(list->geometry().bottom() + 1, Window.mapToGlobal(QPoint(0, 350)).y());
+    EXPECT_GE(list->height(), 13 * 24);
+    QTest::keyClick(list->focusProxy(), Qt::Key_Down);
+    QTest::keyClick(list->focusProxy(), Qt::Key_Return);
+    EXPECT_EQ(chosen, std::vector<int>{4});
+    EXPECT_TRUE(WaitUntil([&] { return !list; }));
+
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape}) {
+        list = open(3, -1);
+        ASSERT_TRUE(WaitUntil([&] { return list->isVisible(); }));
+        QTest::keyClick(list->focusProxy(), key);
+        EXPECT_TRUE(WaitUntil([&] { return !list; }));
+    }
+    list = open(0, -1);
+    EXPECT_TRUE(WaitUntil([&] { return !list; }));
+    EXPECT_EQ(chosen.size(), 1u);
+}

@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include <QDialog>
+#include <QLabel>
+#include <QVBoxLayout>
+
+#include "controls/Border.h"
+#include "controls/ControlLook.h"
+#include "controls/Gauge.h"
+#include "controls/LbButton.h"
+#include "controls/NumberBox.h"
+#include "tests/controls/Window.h"
+#include "tests/support/Support.h"
+
+using namespace Qt::StringLiterals;
+
+TEST(BorderTest, IsShadedFromThePanelColour) {
+    TBorder border;
+    border.setPalette(PanelPalette());
+    border.SetBorderWidth(3);
+    border.SetBorderwidthNew(2);
+    border.resize(20, 20);
+    const auto colors = [&] {
+        const QImage image = border.grab().toImage();
+        return std::array{image.pixelColor(0, 10), image.pixelColor(19, 10), image.pixelColor(2, 10)};
+    };
+    const QColor light(167, 165, 160);
+    const QColor dark(91, 88, 84);
+    const QColor panel(130, 127, 120);
+    EXPECT_EQ(colors(), (std::array{light, dark, panel}));
+    border.SetBorderDirection(bdDown);
+    EXPECT_EQ(colors(), (std::array{dark, light, panel}));
+}
+
+TEST(BorderTest, AWarningColoursTheLabelsForAsLongAsItLasts) {
+    TBorder border;
+    border.setPalette(PanelPalette());
+    const QLabel label(&border);
+    const auto text = [&] { return label.palette().color(QPalette::WindowText); };
+    const QColor own = text();
+    border.SetWarning(true);
+    EXPECT_EQ(text(), QColor(160, 0, 0));
+    EXPECT_TRUE(border.Warning());
+    border.SetWarning(false);
+    EXPECT_EQ(text(), own);
+}
+
+TEST(GaugeTest, StaysBetweenNothingAndAll) {
+    TGauge gauge;
+    gauge.SetMaximum(0);
+    gauge.SetPosition(5);
+    EXPECT_EQ(gauge.Percent(), 100);
+    gauge.SetMaximum(2'000'000'000);
+    EXPECT_EQ(gauge.Percent(), 0);
+    gauge.SetPosition(1'999'999'999);
+    EXPECT_EQ(gauge.Percent(), 99);
+}
+
+TEST(NumberBoxTest, GoesBackToItsLastNumber) {
+    TNumberBox box;
+    const struct {
+        const char16_t *Kept, *Typed, *Shown;
+        double Value;
+    } cases[] = {
+        {u"12", u"1,5", u"1,5", 1.5}, {u"12", u"abc", u"12", 12}, {u"12", u"-3", u"-3", 3}, {u"", u"abc", u"", 0}};
+    for (const auto& c : cases) {
+        box.SetText(QString::fromUtf16(c.Kept));
+        box.setText(QString::fromUtf16(c.Typed));
+        EXPECT_EQ(ReadNumberEdit(box, true, false), c.Value);
+        EXPECT_EQ(box.text(), QString::fromUtf16(c.Shown));
+    }
+}
+
+TEST(NumberBoxTest, EnterMovesOnAndEscapeUndoes) {
+    QDialog form;
+    auto* const layout = new QVBoxLayout(&form);
+    auto* const first = new TNumberBox;
+    auto* const second = new TNumberBox;
+    auto* const ok = new TLbButton(u"Ok"_s);
+    int clicks = 0;
+    ok->OnClick.Set([&] { ++clicks; });
+    ok->SetModalResult(7);
+    for (QWidget* widget : std::initializer_list<QWidget*>{first, second, ok}) layout->addWidget(widget);
+    InstallFormKeys(form);
+    first->SetText(u"12"_s);
+    form.show();
+    form.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    first->setFocus();
+
+    TTestWindow::Type("34");
+    TTestWindow::Press(Qt::Key_Escape);
+    EXPECT_EQ(first->text(), u"12"_s);
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_TRUE(second->hasFocus());
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_TRUE(ok->hasFocus());
+    TTestWindow::Press(Qt::Key_Escape);
+    EXPECT_TRUE(form.isVisible());
+    EXPECT_EQ(clicks, 0);
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(clicks, 1);
+    EXPECT_FALSE(form.isVisible());
+    EXPECT_EQ(form.result(), 7);
+}
