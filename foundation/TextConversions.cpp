@@ -67,15 +67,6 @@ std::optional<double> ReadFloat(const char* begin, const char* end) noexcept {
     return value;
 }
 
-template <class T>
-T Saturate(double value) noexcept {
-    if (std::isnan(value)) return 0;
-    // The limits as doubles: the upper one is exact or the next power of two, which is out of range as well.
-    if (value <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
-    if (value >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
-    return static_cast<T>(value);
-}
-
 QString FromAscii(const char* begin, const char* end) {
     return QString::fromLatin1(begin, end - begin);
 }
@@ -199,27 +190,9 @@ QString FormatFixed(double value, int decimals) {
     return FromAscii(text.data(), result.ptr);
 }
 
-int ToInt(double value) noexcept {
-    return Saturate<int>(value);
-}
-int64_t ToInt64(double value) noexcept {
-    return Saturate<int64_t>(value);
-}
-uint32_t ToUInt32(double value) noexcept {
-    return Saturate<uint32_t>(value);
-}
 int RoundToInt(double value) noexcept {
-    return Saturate<int>(std::round(value));
+    return ToInt(std::round(value));
 }
 int64_t RoundToInt64(double value) noexcept {
-    return Saturate<int64_t>(std::round(value));
-}
-
-double Limit(double value, double low, double high) noexcept {
-    if (!(value >= low)) return low;
-    return value > high ? high : value;
-}
-
-int Limit(int value, int low, int high) noexcept {
-    return value < low ? low : value > high ? high : value;
+    return ToInt64(std::round(value));
 }

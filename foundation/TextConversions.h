@@ -3,7 +3,9 @@
 #include <QByteArray>
 #include <QString>
 #include <QStringView>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 // Numbers as text and back, for files, the wire and entry fields. Never depends on the locale: the decimal separator is
@@ -38,13 +40,32 @@ QString FormatFixed(double value, int decimals);
 
 // The nearest representable integer for any double, the fraction cut off; not a number gives 0.
 // This is the only way from a floating value to an integer.
-int ToInt(double value) noexcept;
-int64_t ToInt64(double value) noexcept;
-uint32_t ToUInt32(double value) noexcept;
+template <class T>
+T Saturate(double value) noexcept {
+    if (std::isnan(value)) return 0;
+    // The limits as doubles: the upper one is exact or the next power of two, which is out of range as well.
+    if (value <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+    if (value >= static_cast<double>(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+    return static_cast<T>(value);
+}
+inline int ToInt(double value) noexcept {
+    return Saturate<int>(value);
+}
+inline int64_t ToInt64(double value) noexcept {
+    return Saturate<int64_t>(value);
+}
+inline uint32_t ToUInt32(double value) noexcept {
+    return Saturate<uint32_t>(value);
+}
 // The same with halves rounded away from zero.
 int RoundToInt(double value) noexcept;
 int64_t RoundToInt64(double value) noexcept;
 
 // Limits `value` to the range; anything that is not a number becomes `low`.
-double Limit(double value, double low, double high) noexcept;
-int Limit(int value, int low, int high) noexcept;
+inline double Limit(double value, double low, double high) noexcept {
+    if (!(value >= low)) return low;
+    return value > high ? high : value;
+}
+inline int Limit(int value, int low, int high) noexcept {
+    return value < low ? low : value > high ? high : value;
+}
