@@ -7,7 +7,6 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QListWidget>
-#include <QLocale>
 #include <QMenu>
 #include <QStringDecoder>
 #include <QTabWidget>
@@ -67,9 +66,7 @@ TLabels& PresentLabels() {
     return labels;
 }
 
-QHash<QString, QString> ParseLanguage(const QByteArray& bytes, QString* name) {
-    const auto encoding = QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8);
-    const QString text = QStringDecoder(encoding)(bytes);
+QHash<QString, QString> ParseLanguage(const QString& text, QString* name = nullptr) {
     QHash<QString, QString> dictionary;
     for (const QString& line : SplitLines(text)) {
         QStringView rest = Trim(line);
@@ -86,13 +83,25 @@ QHash<QString, QString> ParseLanguage(const QByteArray& bytes, QString* name) {
     return dictionary;
 }
 
+QHash<QString, QString> ReadBuiltInLanguage() {
+    try {
+        TResourceFile resource(QStringLiteral("Translation_RU"));
+        QString text;
+        for (QString line; resource.ReadLine(line) > 0;) text += line + u'\n';
+        return ParseLanguage(text);
+    } catch (const TFileError&) {
+        return {};
+    }
+}
+
 }  // namespace
 
 const TLabels& Labels() noexcept {
     return PresentLabels();
 }
 
-TLangModule::TLangModule() {
+TLangModule::TLangModule(const QStringList& userLanguages) {
+    if (userLanguages.value(0).startsWith(u"ru", Qt::CaseInsensitive)) FBuiltInDictionary = ReadBuiltInLanguage();
     SetTranslator([this](const QString& text) { return TranslateText(text); });
     LoadLanguages();
 }
@@ -111,19 +120,9 @@ QString TLangModule::TranslateAnsiText(const char* text) const {
 
 TLangModule::TDictionary TLangModule::ReadLanguage(const QString& fileName, QString* name) {
     try {
-        return ParseLanguage(ReadRegularFile(LanguageFolder() + fileName, LargestLanguage), name);
-    } catch (const TFileError&) {
-        return {};
-    }
-}
-
-// Russian where that is the user's language and the program came with its dictionary; else the English texts
-// themselves.
-TLangModule::TDictionary TLangModule::BuiltInLanguage() {
-    const QStringList languages = QLocale::system().uiLanguages();
-    if (languages.isEmpty() || !languages.front().startsWith(u"ru", Qt::CaseInsensitive)) return {};
-    try {
-        return ParseLanguage(TResourceFile(QStringLiteral("Translation_RU")).Data(), nullptr);
+        const QByteArray bytes = ReadRegularFile(LanguageFolder() + fileName, LargestLanguage);
+        const auto encoding = QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8);
+        return ParseLanguage(QStringDecoder(encoding)(bytes), name);
     } catch (const TFileError&) {
         return {};
     }
@@ -159,7 +158,7 @@ void TLangModule::LoadLanguages() {
         if (TDictionary dictionary = ReadLanguage(chosen->FileName); !dictionary.isEmpty())
             return Use(std::move(dictionary), static_cast<int>(chosen - FLanguages.begin()));
     }
-    Use(BuiltInLanguage(), -1);
+    Use(FBuiltInDictionary, -1);
 }
 
 QString TLangModule::GetLanguageName(int index) const {
@@ -177,7 +176,7 @@ bool TLangModule::SelectLanguage(int index) {
 
 bool TLangModule::SelectBuiltIn() {
     if (!SaveChoice({})) return false;
-    Use(BuiltInLanguage(), -1);
+    Use(FBuiltInDictionary, -1);
     return true;
 }
 

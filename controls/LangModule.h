@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QHash>
+#include <QLocale>
 #include <QString>
+#include <QStringList>
 #include <vector>
 
 class QWidget;
@@ -26,7 +28,9 @@ const TLabels& Labels() noexcept;
 // people come here, never words of the remote interfaces or keys of files.
 class TLangModule {
 public:
-    TLangModule();
+    // The user's languages, best first, choose the built-in one: Russian when the program came with its dictionary,
+    // else English.
+    explicit TLangModule(const QStringList& userLanguages = QLocale::system().uiLanguages());
     ~TLangModule();
     TLangModule(const TLangModule&) = delete;
     TLangModule& operator=(const TLangModule&) = delete;
@@ -64,13 +68,13 @@ private:
     using TDictionary = QHash<QString, QString>;
 
     static TDictionary ReadLanguage(const QString& fileName, QString* name = nullptr);
-    static TDictionary BuiltInLanguage();
     void Use(TDictionary dictionary, int index);
     static bool SaveChoice(const QString& fileName);  // empty: the built-in language
 
     std::vector<TLanguage> FLanguages;
     int FActiveLanguage = -1;
-    TDictionary FDictionary;
+    TDictionary FDictionary;  // empty: English
+    TDictionary FBuiltInDictionary;
     QChar FSavedDecimalSeparator = u'.';
     QChar FSavedListSeparator = u',';
 };

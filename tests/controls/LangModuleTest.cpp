@@ -8,11 +8,13 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
+#include <QStringEncoder>
 #include <QVBoxLayout>
 
 #include "controls/EmiStringGrid.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Files.h"
+#include "foundation/ResourceFile.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "tests/support/Support.h"
@@ -84,6 +86,17 @@ TEST_F(LangModuleTest, TheChoiceStaysUntilItCannotBeKept) {
     EXPECT_TRUE(TLangModule().SelectBuiltIn());
     EXPECT_FALSE(QFile::exists(DataFolder(u"Lang") + u"Lang.ini"_s));
     EXPECT_EQ(TranslateText(u"Start"_s), u"Start"_s);  // no module, no translation
+}
+
+TEST_F(LangModuleTest, TheBuiltInDictionaryIsForRussianUsers) {
+    const QString dictionary = u"\"Start\" = \"Старт\"\r\n\"Stop\" = \"Стоп\"\r\n"_s;
+    RegisterResource(u"Translation_RU"_s, QStringEncoder(QStringConverter::Utf16BE)(dictionary));
+    for (const auto& [languages, text] :
+         {std::pair{QStringList{u"ru-RU"_s, u"en"_s}, u"Стоп"_s}, {QStringList{u"de"_s, u"ru"_s}, u"Stop"_s}}) {
+        const TLangModule module(languages);
+        EXPECT_TRUE(module.IsBuiltIn());
+        EXPECT_EQ(TranslateText(u"Stop"_s), text);
+    }
 }
 
 TEST_F(LangModuleTest, FormsAreTranslatedButNotTheirData) {
