@@ -20,11 +20,13 @@ endif()
 
 # A folder of the program: one static library of all its sources.
 # Public links are the folders and packages that its headers need.
+# A subfolder keys/ holds soft-key menus: sources, and tables that the program finds as ":/keys/NAME.keys".
 function(peldo_folder folder)
   cmake_parse_arguments(PARSE_ARGV 1 arg "MOC" "" "LINKS")
   string(REPLACE "/" "_" name ${folder})
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp ${PROJECT_SOURCE_DIR}/${folder}/*.h
-       ${PROJECT_SOURCE_DIR}/${folder}/*.qrc)
+       ${PROJECT_SOURCE_DIR}/${folder}/*.qrc ${PROJECT_SOURCE_DIR}/${folder}/keys/*.cpp
+       ${PROJECT_SOURCE_DIR}/${folder}/keys/*.h)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
   if(NOT sources)
     add_library(peldo_${name} INTERFACE)
@@ -36,5 +38,9 @@ function(peldo_folder folder)
   set_target_properties(peldo_${name} PROPERTIES AUTORCC ON LINKER_LANGUAGE CXX)
   if(arg_MOC)
     set_target_properties(peldo_${name} PROPERTIES AUTOMOC ON)
+  endif()
+  file(GLOB tables CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/keys/*.keys)
+  if(tables)
+    qt_add_resources(peldo_${name} keys PREFIX /keys BASE ${PROJECT_SOURCE_DIR}/${folder}/keys FILES ${tables})
   endif()
 endfunction()

@@ -13,7 +13,8 @@ class TVxlEditButton;
 class TVxlSpeedButton;
 
 // The soft-key menus as data. Each menu has one table file of bars and keys, and one source file that registers its
-// handlers by name; Load() builds all bars and binds everything.
+// handlers by name; Load() builds all bars and binds everything. Both kinds of file lie in ui/keys/, where the build
+// finds them.
 //
 // A table file is UTF-8 with one record a line: a kind, a name, a quoted caption, then attributes. Keys belong to the
 // bar above them. Empty lines and lines that start with "#" do not count.
