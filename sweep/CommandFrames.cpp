@@ -15,12 +15,7 @@ uint16_t IfBandwidthCode(int hz) noexcept {
         unit *= 10;
         ++exponent;
     }
-    return static_cast<uint16_t>(exponent << 8 | (hz / unit + (hz % unit * 2LL >= unit && unit > 1)));
-}
-
-std::array<uint8_t, 6> PackSynthesizerWord(int r, int integer, int frac, int mod) noexcept {
-    const auto byte = [](int value) { return static_cast<uint8_t>(value); };
-    return {byte(integer), byte((integer >> 8 & 1) | r << 1), byte(frac), byte(frac >> 8), byte(mod), byte(mod >> 8)};
+    return static_cast<uint16_t>(exponent << 8 | (hz / unit + (hz % unit * 2LL >= unit)));
 }
 
 uint32_t DelayTicks(double ms, TModelKind kind) noexcept {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 enum class TModelKind;
@@ -12,9 +11,6 @@ constexpr int PointCodeModulus = 0x3F00;
 
 // A filter width in Hz: its first two digits in the low byte, the power of ten that they are multiplied with above.
 uint16_t IfBandwidthCode(int hz) noexcept;
-
-// One setting of a fractional synthesizer.
-std::array<uint8_t, 6> PackSynthesizerWord(int r, int integer, int frac, int mod) noexcept;
 
 // The delay of a point, ms, in ticks of the family's clock. What the frame has no room for becomes the longest delay.
 uint32_t DelayTicks(double ms, TModelKind kind) noexcept;

@@ -62,24 +62,32 @@ public:
         const TSynthPairSetting& signal = setting.SignalPair;
         const TSynthPairSetting& heterodyne = setting.HeterodynePair;
         if (FSourceOff) {
-            Put(frame, 2, 2, 230, 0, 4095);
-            Put(frame, 8, 2, 230, 0, 4095);
+            Put(frame, 1, 2, 230, 0, 4095);
+            Put(frame, 4, 2, 230, 0, 4095);
         } else {
-            Put(frame, 2, signal.LowR, signal.LowInt, signal.LowFrac, signal.LowMod);
-            Put(frame, 8, signal.HighR, signal.HighInt, signal.HighFrac, signal.HighMod);
+            Put(frame, 1, signal.LowR, signal.LowInt, signal.LowFrac, signal.LowMod);
+            Put(frame, 4, signal.HighR, signal.HighInt, signal.HighFrac, signal.HighMod);
         }
-        Put(frame, 14, heterodyne.LowR, heterodyne.LowInt, heterodyne.LowFrac, heterodyne.LowMod);
-        Put(frame, 20, heterodyne.HighR, heterodyne.HighInt, heterodyne.HighFrac, heterodyne.HighMod);
+        Put(frame, 7, heterodyne.LowR, heterodyne.LowInt, heterodyne.LowFrac, heterodyne.LowMod);
+        Put(frame, 10, heterodyne.HighR, heterodyne.HighInt, heterodyne.HighFrac, heterodyne.HighMod);
         frame.SetWord(13, source.Level);
         FFrames.push_back(frame);
     }
 
-    bool HasPoints() const noexcept { return FPoints.Count() > 0 && FPointSettings[0] && FPointSettings[1]; }
+    // False while the planner has no tables yet.
+    bool HasSettings() const noexcept {
+        const auto complete = [this](const auto* settings) {
+            return settings && static_cast<int>(settings->size()) == FPoints.Count();
+        };
+        return FPoints.Count() > 0 && std::ranges::all_of(FPointSettings, complete);
+    }
 
 private:
-    static void Put(TCmdRequest& frame, size_t byte, int r, int integer, int frac, int mod) noexcept {
-        const auto packed = PackSynthesizerWord(r, integer, frac, mod);
-        std::copy(packed.begin(), packed.end(), frame.Bytes.begin() + byte);
+    // One synthesizer takes three words: reference and integer divider, numerator, modulus.
+    static void Put(TCmdRequest& frame, int word, int r, int integer, int frac, int mod) noexcept {
+        frame.SetWord(word, r << 9 | (integer & 0x1FF));
+        frame.SetWord(word + 1, frac);
+        frame.SetWord(word + 2, mod);
     }
 
     void AddControlWords(const TZM4800PointSetting& setting, bool forced) {
@@ -193,7 +201,7 @@ private:
 
 void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames) {
     TZM4800Frames builder(module, range, frames);
-    if (!builder.HasPoints()) return;
+    if (!builder.HasSettings()) return;
     ForEachFrame(range, range.Settings().FOMState ? 2 : 1,
                  [&](int pass, bool last, int point) { builder.Add(pass, last, point); });
 }

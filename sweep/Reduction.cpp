@@ -87,14 +87,7 @@ void UpdatePointCorrections(TScannerModule& module, TRange& range) {
 
     if (!factory.ErrorTerms || factory.ErrorTerms->Count() < 2) return;
     auto terms = std::make_unique<TCalRange>(range);
-    for (int i = 0; i < terms->Count(); ++i) {
-        const TPairTerms at = factory.ErrorTerms->InterpolateTerms(1, 0, frequencies[static_cast<size_t>(i)]);
-        terms->SetPortTerm1(0, i, at.PortTerm1);
-        terms->SetPortTerm2(0, i, at.PortTerm2);
-        terms->SetPortTerm3(0, i, at.PortTerm3);
-        terms->SetPathTerm1(1, 0, i, at.PathTerm1);
-    }
-    terms->SetCalType(0, 0, factory.ErrorTerms->GetCalType(0, 0));
-    terms->SetCalType(1, 0, factory.ErrorTerms->GetCalType(1, 0));
+    terms->TakePair(*factory.ErrorTerms, 0, 0);
+    terms->TakePair(*factory.ErrorTerms, 1, 0);
     range.SetFactoryTerms(std::move(terms));
 }

@@ -34,6 +34,7 @@ void TScanner::StartSweep(int item) {
     }
     if (FSweepTimeResetPending && item == 0) FSweepStart.Restart();
     FSyncFail = false;
+    if (FItemPending) ResyncLink();
     if (FForceInternalTrigger || FTriggerSource == TTriggerSource::Int)
         StartItem(item);
     else if (FTriggerSource == TTriggerSource::Bus)
@@ -56,7 +57,6 @@ void TScanner::ArmExternalTrigger() {
     const uint64_t run = ++FRun;
     SetScannerState(TScannerState::Wait);
     if (run != FRun) return;
-    if (FItemPending) ResyncLink();
     SendTriggerArm();
     SendItem(0);
 }
@@ -286,7 +286,8 @@ void TScanner::FinishItem() {
         range = RangeOfItem(FCurrentItem);
         if (range && FTriggerOutEnable && (range->LimitPass || range->LimitFail))
             SendTriggerOutputPulse(range->LimitPass, range->LimitFail);
-        if (range && range->CheckFOMAutoAdjust(TickMs())) {
+        // Not while a procedure waits for this very sweep: the adjustment would end its wait.
+        if (range && !FModule.Wait.IsWaiting() && range->CheckFOMAutoAdjust(TickMs())) {
             StartTask(AdjustFrequencyOffset(range));
             return;
         }

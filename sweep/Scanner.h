@@ -42,8 +42,8 @@ struct TCheckedBlock {
 // to the reduction, and tells when a sweep has ended. What then follows is up to the handler of OnSweepDone.
 //
 // It lists all ranges, which belong to their channels and procedures; a range enters itself and leaves when it dies,
-// also in the middle of a sweep. Handlers of all events may change settings, stop and start the sweep, delete ranges
-// or close the link.
+// also in the middle of a sweep. Handlers of these events and of those of a range's points may change settings, stop
+// and start the sweep, delete ranges or close the link.
 class TScanner : public TFContainer {
 public:
     explicit TScanner(TScannerModule& module);
@@ -54,6 +54,7 @@ public:
     // Starts a sweep as the trigger source says. `item` counts with the internal trigger only: the sweep goes on at
     // this index of ScanItems().
     void StartSweep(int item);
+    // Measures from this item on, now.
     void StartItem(int item);
     // The bus trigger: starts the sweep that waits for it.
     void Trigger();
@@ -73,7 +74,8 @@ public:
     bool ForceInternalTrigger() const noexcept { return FForceInternalTrigger; }
     void SetForceInternalTrigger(bool on);
 
-    // The channels in the sweep, in the order of measurement: the active ones when the list was last rebuilt.
+    // The channels in the sweep, in the order of measurement: the active ones when the list was last rebuilt. The index
+    // of the present one is -1 when it is no longer among them.
     std::span<const TScanItem> ScanItems() const noexcept { return FScanItems; }
     int CurrentItem() const noexcept { return FCurrentItem; }
     // To be called after any change of what is swept, between StopSweep and StartSweep. Ends a TSweepWait. The frames
@@ -92,6 +94,7 @@ public:
     bool PowerMeterInUse() const noexcept { return FPowerMeterInUse; }
     bool PowerMeterOpening() const noexcept { return FPowerMeterOpening > 0; }
 
+    // Takes the answers that have come. ProcessAnswer makes of one what it is.
     void OnDataReady();
     TAnswerResult ProcessAnswer(const TReply& answer);
 

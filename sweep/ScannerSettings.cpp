@@ -188,7 +188,7 @@ bool TScanner::GetStandby() const noexcept {
 }
 
 QCoro::Task<> TScanner::SetStandby(bool on) {
-    if (on == FStandby) co_return;
+    if (FModule.Instrument.Device.Kind() != TModelKind::QJ || on == FStandby) co_return;
     if (on) AbortSweep();
     co_await SendStandby(on);
     if (on) co_return;

@@ -1,0 +1,22 @@
+#include "sweep/CommandFrames.h"
+
+#include <gtest/gtest.h>
+
+#include "instrument/Device.h"
+
+TEST(CommandFrames, CodeFilterWidths) {
+    const std::pair<int, int> codes[] = {{-5, 0},         {0, 0},           {1, 0xFF0A},         {3, 0xFF1E},
+                                         {10, 0x000A},    {300, 0x011E},    {1000, 0x020A},      {3000, 0x021E},
+                                         {30000, 0x031E}, {100000, 0x040A}, {330000, 0x0421},    {12499, 0x030C},
+                                         {12500, 0x030D}, {99900, 0x0364},  {2147483647, 0x0815}};
+    for (const auto& [hz, code] : codes) EXPECT_EQ(IfBandwidthCode(hz), code) << hz;
+}
+
+TEST(CommandFrames, CountDelaysInTheFamilysTicks) {
+    EXPECT_EQ(DelayTicks(0, TModelKind::ZM4800), 0u);
+    EXPECT_EQ(DelayTicks(0.019, TModelKind::F6207), 3u);
+    EXPECT_EQ(DelayTicks(0.25, TModelKind::QJ), 2500u);
+    // Longer than the frame can say: the longest delay, not almost none.
+    EXPECT_EQ(DelayTicks(330, TModelKind::ZM4800), 0xFFFFu);
+    EXPECT_EQ(DelayTicks(330, TModelKind::QJ), 3300000u);
+}

@@ -1,0 +1,372 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <complex>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "instrument/DemoAnalyzer.h"
+#include "tests/sweep/Engine.h"
+
+// Whole sweeps of the demo instrument, to which a filter is connected.
+
+namespace {
+
+// The filter's S11 and S21 as its data say.
+std::pair<TComplex, TComplex> Filter(double f) {
+    const auto rows = EmulationData();
+    const auto upper =
+        std::clamp(std::ranges::upper_bound(rows, f, {}, &TEmulationRow::Frequency), rows.begin() + 1, rows.end() - 1);
+    const TEmulationRow &a = *(upper - 1), &b = *upper;
+    const double t = std::clamp((f - a.Frequency) / (b.Frequency - a.Frequency), 0.0, 1.0);
+    const auto value = [t](double level1, double level2, double phase1, double phase2) {
+        return std::polar(std::pow(10, std::lerp(level1, level2, t) / 20), std::lerp(phase1, phase2, t));
+    };
+    return {value(a.Reflection, b.Reflection, a.ReflectionPhase, b.ReflectionPhase),
+            value(a.Transmission, b.Transmission, a.TransmissionPhase, b.TransmissionPhase)};
+}
+
+// A power meter that takes its time, and an adjustment that has nothing to do.
+struct TServices : TSweepServices {
+    QCoro::Task<bool> PowerMeterCalibrationStep(TRange* range, int port) override {
+        co_await Delay(std::chrono::milliseconds(1));
+        const int point = range->StepIndex;
+        range->SetPointLevel(port, point, -point);
+        range->FinishPoint(port, point);
+        const bool done = point == range->PointCount() - 1;
+        range->SetStepIndex(done ? 0 : point + 1);
+        co_return done;
+    }
+    QCoro::Task<bool> OpenPowerMeter() override {
+        co_await Delay(std::chrono::milliseconds(1));
+        co_return Open = true;
+    }
+    void ClosePowerMeter() override { Open = false; }
+    bool PowerMeterReady() override { return Open; }
+    QCoro::Task<bool> FrequencyOffsetAdjust(TRange* range) override {
+        Adjusted.push_back(range);
+        co_return false;
+    }
+    bool Open = false;
+    std::vector<TRange*> Adjusted;
+};
+
+class DemoSweep : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        Engine = std::make_unique<TEngine>();
+        Engine->Instrument.Device.SetDemoMode(true);
+        Engine->BuildTables();
+        ASSERT_TRUE(Engine->Connect());
+    }
+    static void TearDownTestSuite() {
+        Engine->Scanner.CloseLink();
+        Engine.reset();
+    }
+    void SetUp() override { Engine->Channels.clear(); }
+
+    // A channel whose points lie where the filter has something to show.
+    TRange& AddChannel() {
+        TRange& range = Engine->AddChannel();
+        range.SetStartFrequency(300);
+        range.SetStopFrequency(900);
+        range.SetPoints(51);
+        range.SetIFBW(30000);
+        return range;
+    }
+
+    // Whether every point of the channel shows the filter.
+    static void ExpectFilter(const TRange& range) {
+        const TFPoints& points = range.Points();
+        // The stimulus is off by less than 2 Hz; the filter turns by 0.03 radians a MHz at most.
+        const double noise = EmulatorNoise(range.Settings().CommonIFBW) * 2 + 1e-6;
+        for (int i = 0; i < points.Count(); ++i) {
+            const auto [s11, s21] = Filter(points.Frequency[static_cast<size_t>(i)]);
+            const TComplex measured = points.Result.At(1, 0, i);
+            ASSERT_LE(std::abs(points.Result.At(0, 0, i) - s11), noise) << "point " << i;
+            if (range.Settings().FOMState)
+                ASSERT_LE(std::abs(measured - std::abs(s21)), noise) << "point " << i;
+            else
+                ASSERT_LE(std::abs(measured - s21), noise) << "point " << i;
+        }
+    }
+
+    inline static std::unique_ptr<TEngine> Engine;
+};
+
+}  // namespace
+
+TEST_F(DemoSweep, FindsTheFilterInEverySweepType) {
+    struct TCase {
+        std::string Name;
+        std::function<void(TRange&)> SetUp;
+    };
+    const TCase cases[] = {
+        {"linear", [](TRange&) {}},
+        {"logarithmic", [](TRange& range) { range.SetSweepMode(TSweepMode::LOG); }},
+        {"segments",
+         [](TRange& range) {
+             range.SetSegmentStart(0, 400);
+             range.SetSegmentStop(0, 500);
+             range.SetSegmentPoints(0, 11);
+             range.InsertSegment(0);
+             range.SetSegmentStop(1, 800);
+             range.SetSegmentStart(1, 600);
+             range.SetSegmentPoints(1, 7);
+             range.SetSweepMode(TSweepMode::SEGM);
+         }},
+        {"power",
+         [](TRange& range) {
+             range.SetFixedFrequency(700);
+             range.SetSweepMode(TSweepMode::POW);
+         }},
+        {"voltmeter",
+         [](TRange& range) {
+             range.SetVVMFrequency(650);
+             range.SetSweepMode(TSweepMode::VVM);
+             range.SetVVMMeasMode(TVVMMeasMode::S21);
+         }},
+        {"one frequency", [](TRange& range) { range.SetFrequencySpan(0); }},
+        {"reverse", [](TRange& range) { range.SetReverseScan(true); }},
+        {"averaging",
+         [](TRange& range) {
+             range.SetAverageEnabled(true);
+             range.SetAverageFactor(3);
+         }},
+        {"offset mode", [](TRange& range) { range.SetFOMState(true); }},
+    };
+    // All together, as nine channels do it.
+    for (const TCase& c : cases) c.SetUp(AddChannel());
+    Engine->Scanner.RebuildScanList();
+    ASSERT_TRUE(Engine->Sweep());
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(cases[i].Name);
+        ExpectFilter(*Engine->Channels[i]);
+    }
+    EXPECT_EQ(Engine->Channels[7]->AverageCounter(), 3);
+}
+
+TEST_F(DemoSweep, StartsByEveryTriggerSource) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& range = AddChannel();
+    scanner.RebuildScanList();
+    for (const TTriggerSource source :
+         {TTriggerSource::Bus, TTriggerSource::Ext, TTriggerSource::Enc, TTriggerSource::Int}) {
+        SCOPED_TRACE(static_cast<int>(source));
+        scanner.SetTriggerSource(source);
+        scanner.StopSweep();
+        range.RebuildPoints();
+        int sweeps = 0;
+        std::string states;
+        scanner.OnSweepDone.Set([&] { ++sweeps; });
+        scanner.OnStateChange.Set([&] { states += scanner.GetStateName().toStdString() + " "; });
+        scanner.StartSweep(0);
+        if (source == TTriggerSource::Bus) {
+            EXPECT_EQ(scanner.State(), TScannerState::Wait);
+            scanner.Trigger();
+        }
+        EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
+        EXPECT_EQ(states, source == TTriggerSource::Int ? "MEAS HOLD " : "WAIT MEAS HOLD ");
+        ExpectFilter(range);
+        scanner.OnSweepDone.Clear();
+        scanner.OnStateChange.Clear();
+    }
+}
+
+TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& range = AddChannel();
+    TRange& next = AddChannel();
+    scanner.RebuildScanList();
+    range.OnPointDone.Set([&] {
+        if (range.CurrentPoint != 10 || range.PointCount() == 31) return;
+        scanner.StopSweep();
+        range.SetPoints(31);
+        scanner.StartSweep(0);
+    });
+    int sweeps = 0;
+    scanner.OnSweepDone.Set([&] { ++sweeps; });
+    scanner.StartSweep(0);
+    EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
+    scanner.OnSweepDone.Clear();
+    EXPECT_EQ(range.PointCount(), 31);
+    ExpectFilter(range);
+    ExpectFilter(next);
+}
+
+TEST_F(DemoSweep, LeavesOutWhatIsNewerThanTheFrames) {
+    // Nobody stops the sweep: the answers to the old points must not get into the new ones.
+    TRange& range = AddChannel();
+    TRange& next = AddChannel();
+    range.SetAverageEnabled(true);
+    Engine->Scanner.RebuildScanList();
+    range.OnPointDone.Set([&] {
+        if (range.CurrentPoint == 10) range.SetStartFrequency(500);
+    });
+    int sweeps = 0;
+    Engine->Scanner.OnSweepDone.Set([&] { ++sweeps; });
+    Engine->Scanner.StartSweep(0);
+    EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
+    EXPECT_EQ(range.Points().Result.At(0, 0, 20), TComplex(1e-10));
+    EXPECT_EQ(range.AverageCounter(), 0);
+    ExpectFilter(next);
+    range.OnPointDone.Clear();
+    Engine->Scanner.OnSweepDone.Clear();
+    EXPECT_TRUE(Engine->Sweep());
+    ExpectFilter(range);
+}
+
+TEST_F(DemoSweep, GoesOnWhenAHandlerRemovesChannels) {
+    AddChannel();
+    AddChannel();
+    TRange& last = AddChannel();
+    Engine->Scanner.RebuildScanList();
+    Engine->Channels[0]->OnPointDone.Set([&] {
+        if (Engine->Channels[0]->CurrentPoint != 10) return;
+        // The one that is being measured, and the next one.
+        Engine->Channels.erase(Engine->Channels.begin(), Engine->Channels.begin() + 2);
+    });
+    int sweeps = 0;
+    Engine->Scanner.OnSweepDone.Set([&] { ++sweeps; });
+    Engine->Scanner.StartSweep(0);
+    EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
+    Engine->Scanner.OnSweepDone.Clear();
+    ExpectFilter(last);
+}
+
+TEST_F(DemoSweep, SurvivesAnEventLoopInAHandler) {
+    TRange& range = AddChannel();
+    TRange& next = AddChannel();
+    Engine->Scanner.RebuildScanList();
+    int done = 0;
+    range.OnPointDone.Set([&] {
+        ++done;
+        // A message box, say.
+        if (range.CurrentPoint == 10) WaitUntil([&] { return next.CurrentPoint == 50; });
+    });
+    EXPECT_TRUE(Engine->Sweep());
+    EXPECT_EQ(done, 51);
+    ExpectFilter(range);
+    ExpectFilter(next);
+}
+
+TEST_F(DemoSweep, EndsWhenAHandlerClosesTheLink) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& range = AddChannel();
+    scanner.RebuildScanList();
+    range.OnPointDone.Set([&] { scanner.CloseLink(); });
+    EXPECT_FALSE(Engine->Sweep());
+    EXPECT_EQ(scanner.State(), TScannerState::Hold);
+    EXPECT_FALSE(scanner.Connected());
+    range.OnPointDone.Clear();
+    ASSERT_TRUE(Engine->Connect());
+    EXPECT_TRUE(Engine->Sweep());
+    ExpectFilter(range);
+}
+
+TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
+    TScanner& scanner = Engine->Scanner;
+    TSweepWait& wait = Engine->Module.Wait;
+    AddChannel().SetIFBW(100);
+    scanner.RebuildScanList();
+
+    int handled = 0;
+    scanner.OnSweepDone.Set([&] { ++handled; });
+    std::string progress;
+    wait.OnProgress.Set([&](const QString& title, int, int maximum) {
+        progress = title.toStdString() + " " + std::to_string(maximum);
+    });
+    // A second wait is refused; a setting that somebody changes ends the first one.
+    QCoro::Task<bool> first = wait.Wait(QStringLiteral("Power Calibration"), false);
+    EXPECT_EQ(progress, "Power Calibration 51");
+    EXPECT_FALSE(RunTask(wait.Wait({}, true)));
+    EXPECT_TRUE(wait.IsWaiting());
+    scanner.RebuildScanList();
+    EXPECT_EQ(progress, " 0");
+    EXPECT_TRUE(wait.Cancel());
+    EXPECT_FALSE(RunTask(std::move(first)));
+    EXPECT_FALSE(wait.IsWaiting());
+    EXPECT_FALSE(wait.Cancel());
+
+    // Somebody stops the sweep: its end would never come.
+    QCoro::Task<bool> second = wait.Wait({}, true);
+    scanner.StopSweep();
+    EXPECT_FALSE(RunTask(std::move(second)));
+
+    // The handler is back in its place.
+    Engine->Channels[0]->SetIFBW(30000);
+    scanner.StartSweep(0);
+    QCoro::Task<bool> state = scanner.WaitForState(TScannerState::Hold);
+    EXPECT_TRUE(RunTask(std::move(state)));
+    EXPECT_EQ(handled, 1);
+    scanner.OnSweepDone.Clear();
+    wait.OnProgress.Clear();
+}
+
+TEST_F(DemoSweep, ReadsThePowerMeterPointByPoint) {
+    TScanner& scanner = Engine->Scanner;
+    TServices services;
+    TSweepServices* const before = std::exchange(scanner.Services, &services);
+    TRange& range = AddChannel();
+    TRange& next = AddChannel();
+    range.SetPoints(5);
+    range.SetPowerMeasurement(true);
+    scanner.RebuildScanList();
+    EXPECT_TRUE(Engine->Sweep());
+    ExpectFilter(range);
+    ExpectFilter(next);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(range.GetPointLevel(0, i), -i);
+    range.SetPowerMeasurement(false);
+    scanner.RebuildScanList();
+    EXPECT_FALSE(services.Open);
+    scanner.Services = before;
+}
+
+TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
+    TScanner& scanner = Engine->Scanner;
+    TServices services;
+    TSweepServices* const before = std::exchange(scanner.Services, &services);
+    TRange& range = AddChannel();
+    AddChannel();
+    range.SetFOMState(true);
+    range.SetFOMAdjust(true);
+    range.SetFOMAutoAdjust(true);
+    scanner.RebuildScanList();
+    int sweeps = 0;
+    scanner.OnSweepDone.Set([&] {
+        // Half a minute after the first sweep, but not right after the second one.
+        if (sweeps == 0) range.FOMAdjustTime = TickMs() - 31000;
+        if (++sweeps < 3) scanner.StartSweep(0);
+    });
+    scanner.StartSweep(0);
+    EXPECT_TRUE(WaitUntil([&] { return sweeps == 3; }));
+    EXPECT_EQ(services.Adjusted, std::vector<TRange*>{&range});
+    scanner.OnSweepDone.Clear();
+    scanner.Services = before;
+}
+
+TEST_F(DemoSweep, NeverTakesOldAnswersForNewOnes) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& range = AddChannel();
+    TRange& next = AddChannel();
+    scanner.RebuildScanList();
+    for (int i = 0; i < 40; ++i) {
+        // Stopped somewhere, with answers on their way.
+        scanner.StartSweep(0);
+        const int last = i * 7 % 50;
+        WaitUntil([&] { return (i % 2 ? next : range).CurrentPoint >= last; }, 1000);
+        scanner.StopSweep();
+        range.SetStartFrequency(300 + i);
+        next.SetStopFrequency(900 - i);
+        for (const TRange* const channel : {&range, &next})
+            for (int point = 0; point < 51; ++point)
+                ASSERT_EQ(channel->Points().Result.At(0, 0, point), TComplex(1e-10));
+    }
+    EXPECT_TRUE(Engine->Sweep());
+    ExpectFilter(range);
+    ExpectFilter(next);
+}

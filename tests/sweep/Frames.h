@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QByteArray>
+#include <string>
+#include <vector>
+
+#include "instrument/Frames.h"
+#include "model/Range.h"
+
+// Frames written by hand, to compare with those of the engine.
+
+// The bytes of a frame in groups of four, without the groups of zeros at its end.
+inline std::string Text(const TCmdRequest& frame) {
+    const QByteArray hex = QByteArrayView(frame.Bytes).toByteArray().toHex();
+    std::string text;
+    for (int i = 0; i < 64; i += 8) text += (i > 0 ? " " : "") + hex.mid(i, 8).toStdString();
+    while (text.ends_with(" 00000000")) text.resize(text.size() - 9);
+    return text;
+}
+
+// Gives all points synthesizer settings that are easy to find in a frame. The low synthesizers run at 1500 MHz, the
+// high ones at 2400 MHz.
+inline void SetWords(TRange& range) {
+    TFPoints& points = range.MutablePoints();
+    const auto fill = [&](TPointSettings& settings, int first) {
+        auto& rows = settings.emplace<std::vector<TZM4800PointSetting>>(static_cast<size_t>(points.Count()));
+        for (size_t i = 0; i < rows.size(); ++i) {
+            const int frac = first + static_cast<int>(i);
+            rows[i].SignalPair = {2, 150, frac, 4095, 0, 2, 240, frac, 4094, 0};
+            rows[i].HeterodynePair = {1, 75, frac, 4093, 0, 1, 120, frac, 4092, 0};
+        }
+    };
+    if (range.Settings().FOMState) {
+        fill(points.PortSetting[0], 0x10);
+        fill(points.PortSetting[1], 0x20);
+    } else {
+        fill(points.Setting, 1);
+    }
+}
+
+// Words 1 to 4 of the control words: charge pump code 5 of the low synthesizers, 3 of the high ones.
+inline const std::string ControlWords = "fdffb000 603eb000 603e0000";
+// 80 us in ticks, 10 kHz, no attenuator.
+inline const std::string Receiver = "fcff1000 0a030000";
+inline const std::string First = "00009604 0100ff0f f0040100 fe0f4b02 0100fd0f 78020100 fc0f2003";
+inline const std::string Second = "01009604 0200ff0f f0040200 fe0f4b02 0200fd0f 78020200 fc0f2003";
+inline const std::string Third = "02009604 0300ff0f f0040300 fe0f4b02 0300fd0f 78020300 fc0f2003";
+
+// The closing frame has the settings of the last point.
+inline std::string AsEnd(const std::string& point) {
+    return "ffff" + point.substr(4);
+}

@@ -1,0 +1,164 @@
+#include "sweep/ScanList.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tests/sweep/Engine.h"
+#include "tests/sweep/Frames.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct ScanList : testing::Test {
+    ScanList() { Range.SetPoints(3); }
+
+    std::vector<TCmdRequest> Commands() {
+        Engine.Scanner.RebuildScanList();
+        SetWords(Range);
+        Engine.Scanner.EnsureScanList();
+        return Engine.Scanner.ScanItems()[0].Commands;
+    }
+    std::vector<std::string> Frames() {
+        std::vector<std::string> texts;
+        for (const TCmdRequest& frame : Commands()) texts.push_back(Text(frame));
+        return texts;
+    }
+    // The point codes alone.
+    std::vector<int> Codes() {
+        std::vector<int> codes;
+        for (const TCmdRequest& frame : Commands())
+            if (frame.Code() < FrameCode::FirstOpcode || frame.Code() == FrameCode::ItemEnd)
+                codes.push_back(frame.Code());
+        return codes;
+    }
+
+    TEngine Engine;
+    TRange& Range = Engine.AddChannel();
+};
+
+}  // namespace
+
+TEST_F(ScanList, SendsSettingsOnceAndThenEveryPoint) {
+    EXPECT_THAT(Frames(), ElementsAre(ControlWords, Receiver, First, Second, Third, AsEnd(Third)));
+    Range.SetReverseScan(true);
+    EXPECT_THAT(Frames(), ElementsAre(ControlWords, Receiver, Third, Second, First, AsEnd(First)));
+}
+
+TEST_F(ScanList, WaitsForTheReturnToTheFirstPoint) {
+    TZM4800Settings settings = Engine.Instrument.SyntZM4800.Settings();
+    settings.BackScanDelay = 1000;
+    Engine.Instrument.SyntZM4800.SetSettings(settings);
+    Range.SetPointDelay(0.05);
+    Range.SetIFBW(3000);
+    EXPECT_THAT(Frames(), ElementsAre(ControlWords, "fcff1a00 1e020000", First, Second, Third,  //
+                                      "fcffd200 1e020000", AsEnd(Third)));
+    // What does not fit becomes the longest delay, not a short one.
+    settings.MeasureDelay = 10000;
+    Engine.Instrument.SyntZM4800.SetSettings(settings);
+    Range.SetPointDelay(320);
+    EXPECT_EQ(Frames()[1], "fcffffff 1e020000");
+}
+
+TEST_F(ScanList, DoesNotWaitForSynthesizersAtOneFrequency) {
+    Range.SetCenterFrequency(500);
+    Range.SetFrequencySpan(0);
+    Range.SetPoints(3);
+    EXPECT_THAT(Frames(),
+                ElementsAre(ControlWords, Receiver, First, "fcff0200 0a030000 01000000", Second, Third, AsEnd(Third)));
+}
+
+TEST_F(ScanList, SwitchesTheSourceOffInThePoints) {
+    const std::string off = "0000e604 0000ff0f e6040000 ff0f4b02 0100fd0f 78020100 fc0f";
+    Engine.Scanner.SetDisableRFOut(true);
+    std::vector<std::string> frames = Frames();
+    EXPECT_EQ(frames[0], ControlWords);
+    EXPECT_EQ(frames[1], "fcff1000 0a030700");
+    EXPECT_EQ(frames[2], off + "0000");
+    Engine.Scanner.SetDisableRFOut(false);
+
+    // The ratios of the voltmeter that need no source of ours.
+    Range.SetSweepMode(TSweepMode::VVM);
+    Range.SetVVMMeasMode(TVVMMeasMode::AB);
+    frames = Frames();
+    EXPECT_EQ(frames[1], Receiver);
+    EXPECT_EQ(frames[2], off + "2003");
+    Range.SetVVMMeasMode(TVVMMeasMode::S21);
+    EXPECT_EQ(Frames()[2], First);
+}
+
+TEST_F(ScanList, MeasuresTwiceWithAFrequencyOffset) {
+    Range.SetFOMState(true);
+    EXPECT_THAT(Codes(), ElementsAre(0, 1, 2, 0x8000, 0x8001, 0x8002, 0xFFFF));
+    const std::vector<std::string> frames = Frames();
+    EXPECT_EQ(frames[2], "00009604 1000ff0f f0041000 fe0f4b02 1000fd0f 78021000 fc0f2003");
+    // The second pass begins with all settings.
+    EXPECT_EQ(frames[5], ControlWords);
+    EXPECT_EQ(frames[6], Receiver);
+    EXPECT_EQ(frames[7], "00809604 2000ff0f f0042000 fe0f4b02 2000fd0f 78022000 fc0f2003");
+}
+
+TEST_F(ScanList, MeasuresPowerPointByPoint) {
+    Range.SetPowerMeasurement(true);
+    Range.SetStepIndex(2);
+    EXPECT_THAT(Frames(), ElementsAre(ControlWords, Receiver, Third));
+    EXPECT_TRUE(Engine.Scanner.PowerMeterInUse());
+}
+
+TEST_F(ScanList, DrawsServicePatternsOfLevelAndAttenuator) {
+    Range.SetPoints(201);
+    // Level and attenuator of each point.
+    const auto patterns = [&](TLevelMode mode) {
+        TZM4800Settings settings = Engine.Instrument.SyntZM4800.Settings();
+        settings.LevelMode = mode;
+        settings.ConstantCode = 700;
+        settings.UpCode = 2000;
+        settings.DownCode = 400;
+        settings.AttenuatorBits = 3;
+        Engine.Instrument.SyntZM4800.SetSettings(settings);
+        std::vector<std::pair<int, int>> points;
+        int attenuator = -1;
+        for (const TCmdRequest& frame : Commands()) {
+            if (frame.Code() == FrameCode::ReceiverSettings) attenuator = frame.Word(3);
+            if (frame.Code() < FrameCode::FirstOpcode) points.emplace_back(frame.Word(13), attenuator);
+        }
+        return points;
+    };
+    using TPair = std::pair<int, int>;
+    EXPECT_EQ(patterns(TLevelMode::StandartCalibration)[100], TPair(800, 0));
+    EXPECT_EQ(patterns(TLevelMode::ConstantCode)[100], TPair(700, 3));
+    const auto levels = patterns(TLevelMode::DACMeandr);
+    EXPECT_EQ(levels[9], TPair(400, 3));
+    EXPECT_EQ(levels[10], TPair(2000, 3));
+    const auto ramp = patterns(TLevelMode::DACRamp);
+    EXPECT_EQ(ramp[0], TPair(1200, 3));  // half way up
+    EXPECT_EQ(ramp[50].first, 400 + static_cast<int>(100.25 * 1600 / 100.5));
+    EXPECT_EQ(ramp[51].first, 400 + static_cast<int>(0.75 * 1600 / 100.5));
+    EXPECT_EQ(patterns(TLevelMode::AttMeandr)[10], TPair(700, 0));
+    const auto steps = patterns(TLevelMode::AttRamp);
+    EXPECT_EQ(steps[25], TPair(700, 0));
+    EXPECT_EQ(steps[26], TPair(700, 4));
+    EXPECT_EQ(steps[200], TPair(700, 7));
+}
+
+TEST_F(ScanList, FollowsTheChannels) {
+    TRange& second = Engine.AddChannel();
+    TRange& third = Engine.AddChannel();
+    second.SetActive(false);
+    Engine.Scanner.RebuildScanList();
+    ASSERT_EQ(Engine.Scanner.ScanItems().size(), 2u);
+    EXPECT_EQ(Engine.Scanner.ScanItems()[1].Range, &third);
+
+    // A second lock does not disturb what is measured under the first one.
+    Engine.Scanner.LockRanges();
+    TRange& measured = Engine.AddChannel();
+    Engine.Scanner.RebuildAll();
+    ASSERT_EQ(Engine.Scanner.ScanItems().size(), 1u);
+    EXPECT_EQ(Engine.Scanner.ScanItems()[0].Range, &measured);
+    Engine.Channels.erase(Engine.Channels.begin());
+    Engine.Scanner.UnlockRanges();
+    EXPECT_TRUE(third.Active());
+    EXPECT_FALSE(second.Active());
+}

@@ -1,0 +1,205 @@
+#include "sweep/Scanner.h"
+
+#include <gtest/gtest.h>
+
+#include <QtEndian>
+#include <string>
+
+#include "foundation/Errors.h"
+#include "foundation/FastIni.h"
+#include "tests/sweep/Engine.h"
+
+// The engine without an instrument: what it makes of answers and settings.
+
+namespace {
+
+TReply Reply(uint16_t code, uint8_t byte4 = 0, uint8_t byte5 = 0) {
+    TReply reply;
+    qToLittleEndian(code, reply.Bytes.data());
+    reply.Bytes[4] = byte4;
+    reply.Bytes[5] = byte5;
+    return reply;
+}
+
+TReply PointReply(int code, float a, float b, float r) {
+    TReply reply = Reply(static_cast<uint16_t>(code));
+    qToLittleEndian(a, &reply.Bytes[4]);
+    qToLittleEndian(b, &reply.Bytes[12]);
+    qToLittleEndian(r, &reply.Bytes[20]);
+    return reply;
+}
+
+// The number with which something is refused; 0 when it is not.
+template <class F>
+int ErrorOf(F action) {
+    try {
+        action();
+    } catch (const TAbortError& refused) {
+        return refused.Number;
+    }
+    return 0;
+}
+
+struct Scanner : testing::Test {
+    Scanner() {
+        Engine.Scanner.OnOverload.Set([this] { ++Overloads; });
+        Engine.Scanner.OnChange.Set([this] { ++Changes; });
+    }
+
+    TEngine Engine;
+    TScanner& Scan = Engine.Scanner;
+    int Overloads = 0;
+    int Changes = 0;
+};
+
+}  // namespace
+
+TEST_F(Scanner, AveragesTheTemperature) {
+    Scan.ProcessAnswer(Reply(FrameCode::Temperature, 0xFF, 0x80));
+    EXPECT_EQ(Scan.GetTemperature(), -0.5);
+    for (int i = 0; i < 200; ++i) Scan.ProcessAnswer(Reply(FrameCode::Temperature, 20, 0));
+    const double before = Scan.GetTemperature();
+    Scan.ProcessAnswer(Reply(FrameCode::Temperature, 45, 0));
+    EXPECT_NEAR(Scan.GetTemperature(), (before * 24 + 45) / 25, 1e-9);
+}
+
+TEST_F(Scanner, TellsOverloads) {
+    Engine.AddChannel();
+    Scan.RebuildScanList();
+    Scan.EnsureScanList();
+    const float limit = 1.01158F;  // 0.1 dB
+    const auto answer = [&](float a, float b) { Scan.ProcessAnswer(PointReply(3, a, b, 1)); };
+    const auto end = [&] { EXPECT_EQ(Scan.ProcessAnswer(Reply(FrameCode::ItemEnd)), TAnswerResult::ItemEnd); };
+    answer(limit - 1e-4F, 0);
+    EXPECT_FALSE(Scan.LevelOverload());
+    answer(0, limit + 1e-4F);
+    answer(2, 2);
+    EXPECT_TRUE(Scan.LevelOverload());
+    end();
+    EXPECT_EQ(Overloads, 1);
+    answer(0.5F, 0.5F);
+    end();
+    EXPECT_FALSE(Scan.LevelOverload());
+    EXPECT_EQ(Overloads, 2);
+
+    Scan.ProcessAnswer(Reply(FrameCode::OverloadStatus, 0, 1));
+    EXPECT_TRUE(Scan.Port2Overload() && !Scan.Port1Overload() && !Scan.PowerTrip());
+    Scan.ProcessAnswer(Reply(FrameCode::OverloadStatus, 2, 0));
+    EXPECT_TRUE(Scan.PowerTrip() && Scan.Port1Overload() && Scan.DisableRFOut());
+}
+
+TEST_F(Scanner, DropsAnswersThatBelongToNoPoint) {
+    EXPECT_EQ(Scan.ProcessAnswer(PointReply(0, 1, 1, 1)), TAnswerResult::Ignored);
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(3);
+    Scan.RebuildScanList();
+    Scan.EnsureScanList();
+    EXPECT_EQ(Scan.ProcessAnswer(PointReply(2, 0.25F, 0, 0.5F)), TAnswerResult::Point);
+    EXPECT_EQ(range.Points().Result.At(0, 0, 2), TComplex(0.5));
+    // A reading of nothing at all is small, but has a phase.
+    EXPECT_LT(std::abs(range.Points().Result.At(1, 0, 2)), 1e-8);
+    EXPECT_EQ(Scan.ProcessAnswer(PointReply(3, 1, 1, 1)), TAnswerResult::Ignored);
+    EXPECT_EQ(Scan.ProcessAnswer(Reply(FrameCode::Resync, 2)), TAnswerResult::Ignored);
+    range.Busy = true;
+    EXPECT_EQ(Scan.ProcessAnswer(PointReply(1, 1, 1, 1)), TAnswerResult::Point);
+    EXPECT_EQ(range.Points().Result.At(0, 0, 1), TComplex(1e-10));
+}
+
+TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
+    struct TCase {
+        void (TScanner::*Set)(const QString&);
+        QString (TScanner::*Get)() const;
+        const char* Text;
+        const char* Name;  // null: refused
+        int Error;
+    };
+    const TCase cases[] = {
+        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "external", "EXT", 0},
+        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "Bus", "BUS", 0},
+        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "MAN", nullptr, 205},
+        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "bsam", "BSAM", 0},
+        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "PLIMIT", "PLIM", 0},
+        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "X", nullptr, 253},
+        {&TScanner::SetTriggerOutPolarityName, &TScanner::GetTriggerOutPolarityName, "POSitive", "POS", 0},
+        {&TScanner::SetTriggerOutPolarityName, &TScanner::GetTriggerOutPolarityName, "", nullptr, 205},
+        {&TScanner::SetExtTriggerSlopeName, &TScanner::GetExtTriggerSlopeName, "pos", "POS", 0},
+        {&TScanner::SetExtTriggerPositionName, &TScanner::GetExtTriggerPositionName, "BSET", "BSET", 0},
+        {&TScanner::SetExtTriggerPositionName, &TScanner::GetExtTriggerPositionName, "NEG", nullptr, 253},
+        {&TScanner::SetReferenceSourceName, &TScanner::GetReferenceSourceName, "EXTernal", "EXT", 0},
+        {&TScanner::SetReferenceSourceName, &TScanner::GetReferenceSourceName, "EX", nullptr, 224},
+    };
+    TScanner& scanner = Scan;  // GCC 12 loses `this` when it checks calls of member pointers
+    for (const TCase& c : cases) {
+        SCOPED_TRACE(c.Text);
+        const QString before = (scanner.*c.Get)();
+        EXPECT_EQ(ErrorOf([&] { (scanner.*c.Set)(QString::fromLatin1(c.Text)); }), c.Error);
+        EXPECT_EQ((scanner.*c.Get)(), c.Name ? QString::fromLatin1(c.Name) : before);
+    }
+}
+
+TEST_F(Scanner, RoundsTimes) {
+    const std::pair<double, double> delays[] = {{0.12345678, 0.1234568}, {-1, 0}, {250, 100}};
+    for (const auto& [set, stored] : delays) {
+        Scan.SetExtTriggerDelay(set);
+        EXPECT_NEAR(Scan.TriggerDelay(), stored, 1e-12);
+    }
+    const int changes = Changes;
+    Scan.SetExtTriggerDelay(100);
+    EXPECT_EQ(Changes, changes);
+
+    const std::pair<double, double> widths[] = {{0, 1e-7}, {2, 1}, {1.23456e-6, 1.2e-6}};
+    for (const auto& [set, stored] : widths) {
+        Scan.SetTriggerOutPulseWidth(set);
+        EXPECT_NEAR(Scan.GetTriggerOutPulseWidth(), stored, 1e-15);
+    }
+    Scan.SetTriggerOutFunction(TTriggerOutFunction::PLIM);
+    EXPECT_EQ(Scan.GetTriggerOutPulseWidth(), 1e-3);
+}
+
+TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
+    TFastIni empty;
+    Scan.WriteScannerSettings(empty);
+    EXPECT_TRUE(empty.ReadSections().isEmpty());
+
+    Scan.SetTriggerMode(TTriggerMode::Single);
+    Scan.SetTriggerSource(TTriggerSource::Ext);
+    Scan.SetPointTrigger(1);
+    Scan.SetExtTriggerSlope(1);
+    Scan.SetExtTriggerPosition(1);
+    Scan.SetExtTriggerDelay(0.25);
+    Scan.SetTriggerOutEnabled(true);
+    Scan.SetTriggerOutPolarity(1);
+    Scan.SetTriggerOutFunction(TTriggerOutFunction::RTRG);
+    Scan.SetReferenceSource(1);
+    Scan.SetDisplaySweepTime(true);
+    Scan.SetSweepTimeMethod(1);
+    Scan.SetDisableRFOut(true);
+    TFastIni ini;
+    Scan.WriteScannerSettings(ini);
+    const QStringList trigger = {QStringLiteral("TriggerMode=1"),       QStringLiteral("TriggerSource=1"),
+                                 QStringLiteral("TriggerEvent=1"),      QStringLiteral("TriggerPolarity=1"),
+                                 QStringLiteral("TriggerPosition=1"),   QStringLiteral("TriggerDelay=0.25"),
+                                 QStringLiteral("TriggerOutEnable=1"),  QStringLiteral("TriggerOutPolarity=1"),
+                                 QStringLiteral("TriggerOutPosition=3")};
+    EXPECT_EQ(ini.ReadSectionValues(QStringLiteral("ScannerModule")), trigger);
+    const QStringList window = {QStringLiteral("ReferenceSource=1"), QStringLiteral("DysplaySweepTime=1"),
+                                QStringLiteral("SweepTimeMethod=1"), QStringLiteral("DisableRFOut=1")};
+    EXPECT_EQ(ini.ReadSectionValues(QStringLiteral("Network analyzer")), window);
+
+    TEngine other;
+    other.Scanner.ReadScannerSettings(ini);
+    TFastIni copy;
+    other.Scanner.WriteScannerSettings(copy);
+    EXPECT_EQ(copy.ReadSectionValues(QStringLiteral("ScannerModule")), trigger);
+    EXPECT_EQ(copy.ReadSectionValues(QStringLiteral("Network analyzer")), window);
+
+    // A damaged file must not leave a trigger that never comes.
+    TFastIni damaged;
+    damaged.WriteInteger(QStringLiteral("ScannerModule"), QStringLiteral("TriggerSource"), 4);
+    damaged.WriteInteger(QStringLiteral("ScannerModule"), QStringLiteral("TriggerMode"), -1);
+    damaged.WriteFloat(QStringLiteral("ScannerModule"), QStringLiteral("TriggerDelay"), 1e9);
+    other.Scanner.ReadScannerSettings(damaged);
+    EXPECT_EQ(other.Scanner.TriggerSource(), TTriggerSource::Int);
+    EXPECT_EQ(other.Scanner.TriggerMode(), TTriggerMode::Continuous);
+    EXPECT_EQ(other.Scanner.TriggerDelay(), 100);
+}

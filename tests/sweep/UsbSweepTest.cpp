@@ -1,0 +1,196 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <QtEndian>
+#include <functional>
+#include <string>
+
+#include "foundation/Errors.h"
+#include "tests/support/FakeUsbServer.h"
+#include "tests/sweep/Engine.h"
+#include "tests/sweep/Frames.h"
+
+using testing::ElementsAre;
+
+// The engine and an instrument at the other end of the wire.
+
+namespace {
+
+constexpr int Model = 5;
+
+struct UsbSweep : testing::Test {
+    UsbSweep() {
+        Server.Device().SetSerial(7654321);
+        Server.Attach(Engine.Instrument.Device);
+    }
+
+    // What reaches the instrument from now on until everything is there that the action has sent. Without the markers
+    // of a resynchronisation.
+    std::vector<std::string> Sent(const std::function<void()>& action) {
+        constexpr uint32_t last = 0x12345678;
+        Server.Device().TakeCommands();
+        action();
+        Scan.SendSynthesizerRegister(last);
+        std::vector<std::string> frames;
+        bool complete = false;
+        EXPECT_TRUE(WaitUntil([&] {
+            for (const TCmdRequest& frame : Server.Device().TakeCommands()) {
+                if (frame.Code() == FrameCode::SynthesizerRegister)
+                    complete = frame.U32(2) == last;
+                else if (frame.Code() != FrameCode::Resync)
+                    frames.push_back(Text(frame));
+            }
+            return complete;
+        }));
+        return frames;
+    }
+
+    TFakeUsbServer Server{Model};
+    TEngine Engine{Model};
+    TScanner& Scan = Engine.Scanner;
+};
+
+// Factory data that take their time.
+struct TSlowServices : TSweepServices {
+    QCoro::Task<> LoadFlashData() override {
+        ++Loads;
+        co_await Loaded.Wait();
+        throw TAbortError(0, QStringLiteral("Invalid Factory Cal Data"));
+    }
+    QCoro::Task<> AdcAdjustment() override {
+        ++Adjustments;
+        co_return;
+    }
+    int Loads = 0;
+    int Adjustments = 0;
+    TWaitEvent Loaded;
+};
+
+}  // namespace
+
+TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
+    ASSERT_TRUE(Engine.Connect());
+    EXPECT_EQ(Scan.SerialNumber(), 7654321u);
+
+    const std::pair<std::function<void()>, std::vector<std::string>> commands[] = {
+        {[&] { Scan.SendRfOutput(true); }, {"f2ff0100"}},
+        {[&] { Scan.SetOverloadDetect(true); }, {"f8ff0100"}},
+        {[&] { Scan.SetReferenceSource(1); }, {"f5ff0100"}},
+        {[&] { Scan.SetForceInternalTrigger(true); }, {"f5ff0000"}},
+        {[&] { Scan.SetForceInternalTrigger(false); }, {"f5ff0100"}},
+        {[&] { Scan.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
+        {[&] { Scan.SetTriggerOutFunction(TTriggerOutFunction::RTRG); }, {"f7ff0100 03000a00 00000100 03000a00"}},
+        {[&] { Scan.SetTriggerOutPulseWidth(0.5); }, {"f7ff0100 0300404b 4c000100 0300404b 4c000000"}},
+        {[&] { Scan.SendTriggerOutputPulse(true, true); }, {}},  // not on this model
+        {[&] { Scan.SetTriggerOutPort(1); }, {}},
+    };
+    Sent([] {});  // the start-up
+    for (const auto& [action, frames] : commands) EXPECT_EQ(Sent(action), frames);
+
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(3);
+    SetWords(range);
+    const std::vector<std::string> sweep = {ControlWords, Receiver, First, Second, Third, AsEnd(Third)};
+    Scan.RebuildScanList();
+    EXPECT_EQ(Sent([&] { Scan.StartSweep(0); }), sweep);
+    Scan.SetPointTrigger(1);
+    Scan.SetExtTriggerSlope(1);
+    Scan.SetExtTriggerPosition(1);
+    Scan.SetExtTriggerDelay(0.1);
+    std::vector<std::string> armed = {"f3ff0101 01004042 0f000000"};
+    armed.insert(armed.end(), sweep.begin(), sweep.end());
+    EXPECT_EQ(Sent([&] { Scan.SetTriggerSource(TTriggerSource::Ext); }), armed);
+    EXPECT_EQ(Sent([&] { Scan.SetTriggerSource(TTriggerSource::Bus); }), std::vector<std::string>());
+    EXPECT_EQ(Sent([&] { Scan.Trigger(); }), sweep);
+}
+
+TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
+    ASSERT_TRUE(Engine.Connect());
+    TFakeUsbDevice& device = Server.Device();
+    // All answers of a sweep come at once.
+    device.OnCommand([&device, answers = std::make_shared<QByteArray>()](const TCmdRequest& command) {
+        *answers += device.Answer(command);
+        return command.Code() == FrameCode::ItemEnd || command.Code() == FrameCode::Resync ? std::exchange(*answers, {})
+                                                                                           : QByteArray();
+    });
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(5);
+    SetWords(range);
+    Scan.RebuildScanList();
+
+    int measured = 0, sweeps = 0, restarts = 0;
+    const auto restart = [&] {
+        ++restarts;
+        Scan.StopSweep();
+        Scan.StartSweep(0);
+    };
+    range.OnPointDone.Set([&] {
+        if (++measured == 3) restart();
+    });
+    range.OnDataUpdated.Set([&] {
+        if (measured == 8) restart();
+    });
+    range.OnSweepDone.Set([&] { ++sweeps; });
+    Scan.OnSweepDone.Set([&] { EXPECT_EQ(measured, 13); });
+    Scan.StartSweep(0);
+    EXPECT_TRUE(WaitUntil([&] { return sweeps > 0 && Scan.State() == TScannerState::Hold; }));
+    EXPECT_EQ(restarts, 2);
+    EXPECT_EQ(sweeps, 1);
+}
+
+TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
+    ASSERT_TRUE(Engine.Connect());
+    QByteArray data(2500, '\0');
+    for (int i = 0; i < data.size(); ++i) data[i] = static_cast<char>(i * 7);
+    QByteArray sum(4, '\0');
+    qToLittleEndian(static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(data.data()), 2500)), sum.data());
+    Server.Device().SetMemory(0x1FF00, data + sum);
+    Server.Device().TakeVendorRequests();
+
+    TCheckedBlock block = RunTask(Scan.ReadDeviceMemoryChecked(0x1FF00, 2500));
+    EXPECT_TRUE(block.Good);
+    EXPECT_EQ(block.Data, data);
+    EXPECT_EQ(block.Next, 0x1FF00u + 2504);
+    std::vector<int> lengths;
+    for (const auto& request : Server.Device().TakeVendorRequests()) lengths.push_back(request.Wanted);
+    EXPECT_THAT(lengths, ElementsAre(1024, 1024, 452, 4));
+
+    Server.Device().SetMemory(0x1FF00, "x");
+    block = RunTask(Scan.ReadDeviceMemoryChecked(0x1FF00, 2500));
+    EXPECT_FALSE(block.Good);
+    EXPECT_EQ(block.Next, 0x1FF00u + 2504);
+    EXPECT_FALSE(RunTask(Scan.ReadDeviceMemoryChecked(0, 0)).Good);
+}
+
+TEST_F(UsbSweep, StartsUpAnewAfterALossInItsMiddle) {
+    TSlowServices services;
+    TSweepServices* const before = std::exchange(Scan.Services, &services);
+    QString error;
+    SetErrorReporter([&](const QString& text) { error = text; });
+    int ready = 0, lost = 0;
+    Scan.OnReady.Set([&] { ++ready; });
+    Scan.OnNotReady.Set([&] { ++lost; });
+
+    Scan.Connect();
+    ASSERT_TRUE(WaitUntil([&] { return services.Loads == 1; }));
+    Server.Unplug();
+    ASSERT_TRUE(WaitUntil([&] { return lost == 1; }));
+    EXPECT_EQ(Scan.SerialNumber(), 0u);
+    TFakeUsbDevice& device = Server.Plug(Model);
+    ASSERT_TRUE(WaitUntil([&] { return services.Loads == 2; }));
+
+    // Now both go on, and the data are bad.
+    services.Loaded.Fire();
+    ASSERT_TRUE(WaitUntil([&] { return ready > 0; }));
+    EXPECT_EQ(services.Adjustments, 1);
+    EXPECT_EQ(error, QStringLiteral("Invalid Factory Cal Data"));
+    const auto sent = device.TakeCommands();
+    EXPECT_EQ(std::ranges::count(sent, FrameCode::HardwareInit, &TCmdRequest::Code), 1);
+    EXPECT_EQ(ready, 1);
+
+    Scan.CloseLink();
+    EXPECT_EQ(lost, 2);
+    SetErrorReporter({});
+    Scan.Services = before;
+}
