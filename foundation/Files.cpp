@@ -1,54 +1,53 @@
 #include "foundation/Files.h"
 
 #include <fcntl.h>
-#include <iconv.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QStandardPaths>
 #include <QStringDecoder>
 #include <QTemporaryFile>
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
+#include <mutex>
+#include <string_view>
 
+#include "foundation/Descriptor.h"
 #include "foundation/Errors.h"
 
 namespace {
 
-constexpr const char* CodePageName = "WINDOWS-1251";
+// The code page above ASCII, up to 0xBF; from there on it has the Russian letters in the order of Unicode.
+constexpr std::u16string_view CodePage =
+    u"\u0402\u0403\u201A\u0453\u201E\u2026\u2020\u2021\u20AC\u2030\u0409\u2039\u040A\u040C\u040B\u040F"
+    u"\u0452\u2018\u2019\u201C\u201D\u2022\u2013\u2014\uFFFD\u2122\u0459\u203A\u045A\u045C\u045B\u045F"
+    u"\u00A0\u040E\u045E\u0408\u00A4\u0490\u00A6\u00A7\u0401\u00A9\u0404\u00AB\u00AC\u00AD\u00AE\u0407"
+    u"\u00B0\u00B1\u0406\u0456\u0491\u00B5\u00B6\u00B7\u0451\u2116\u0454\u00BB\u0458\u0405\u0455\u0457";
+constexpr char16_t FirstRussian = u'\u0410';
+constexpr int FirstRussianByte = 0xC0;
 
-// Converts with iconv and puts `replacement` where a character has no equal.
-QByteArray Convert(const char* to, const char* from, QByteArrayView input, size_t unit, QByteArrayView replacement) {
-    const iconv_t converter = iconv_open(to, from);
-    if (converter == iconv_t(-1)) return {};
-    QByteArray source = input.toByteArray();
-    char* in = source.data();
-    size_t left = static_cast<size_t>(source.size());
-    QByteArray result;
-    std::array<char, 4096> buffer;
-    while (left > 0) {
-        char* out = buffer.data();
-        size_t room = buffer.size();
-        const size_t done = iconv(converter, &in, &left, &out, &room);
-        result.append(buffer.data(), out - buffer.data());
-        if (done == size_t(-1) && errno != E2BIG) {
-            const size_t skip = std::min(unit, left);
-            in += skip;
-            left -= skip;
-            result.append(replacement.data(), replacement.size());
-        }
-    }
-    iconv_close(converter);
-    return result;
+TFileError Failure(const char* format, const QString& path, const QString& reason) {
+    return TFileError(QString::fromLatin1(format).arg(path, reason));
 }
 
-QString SystemFailure(const char* format, const QString& path, int code) {
-    return QString::fromLatin1(format).arg(path, QString::fromLocal8Bit(std::strerror(code)));
+TFileError Failure(const char* format, const QString& path, int code) {
+    return Failure(format, path, QString::fromLocal8Bit(std::strerror(code)));
+}
+
+constexpr const char* CannotOpen = "Cannot open file \"%1\". %2";
+constexpr const char* CannotCreate = "Cannot create file \"%1\". %2";
+
+// The path for the system. It would end at a zero, which is another file.
+QByteArray SystemPath(const char* format, const QString& path) {
+    if (path.isEmpty() || path.contains(QChar::Null)) throw Failure(format, path, EINVAL);
+    return QFile::encodeName(path);
 }
 
 bool CanWrite(const QString& folder) {
@@ -56,27 +55,10 @@ bool CanWrite(const QString& folder) {
     return probe.open();
 }
 
-// A file descriptor that closes itself.
-class TDescriptor {
-public:
-    explicit TDescriptor(int value) noexcept : FValue(value) {}
-    ~TDescriptor() { Close(); }
-    TDescriptor(const TDescriptor&) = delete;
-    TDescriptor& operator=(const TDescriptor&) = delete;
-    int Value() const noexcept { return FValue; }
-    bool Close() noexcept {
-        const int value = std::exchange(FValue, -1);
-        return value < 0 || close(value) == 0;
-    }
-
-private:
-    int FValue;
-};
-
 QString FindDataFolder() {
     QString folder = qEnvironmentVariable("PELDO_DATA");
     if (folder.isEmpty()) {
-        folder = QCoreApplication::applicationDirPath();
+        folder = QFileInfo(QFile::symLinkTarget(QStringLiteral("/proc/self/exe"))).path();
         if (!CanWrite(folder))
             folder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + QStringLiteral("/PELDO");
     }
@@ -108,7 +90,9 @@ std::optional<QStringConverter::Encoding> FindUtf16(QByteArrayView bytes) {
 
 QString DataFolder() {
     // Read anew when the variable changes: tests give each case a folder of its own.
+    static std::mutex guard;
     static QString variable, folder;
+    const std::lock_guard lock(guard);
     if (const QString present = qEnvironmentVariable("PELDO_DATA"); folder.isEmpty() || present != variable) {
         folder = FindDataFolder();
         variable = present;
@@ -159,21 +143,18 @@ QString FindIgnoringCase(const QString& path) {
 }
 
 QByteArray ReadRegularFile(const QString& path, qint64 limit) {
-    constexpr const char* message = "Cannot open file \"%1\". %2";
     // Without O_NONBLOCK a named pipe would hold the program before its kind is known.
-    const TDescriptor file(open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (file.Value() < 0) throw TFileError(SystemFailure(message, path, errno));
+    const TDescriptor file(open(SystemPath(CannotOpen, path).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status {};
-    if (fstat(file.Value(), &status) != 0) throw TFileError(SystemFailure(message, path, errno));
-    if (!S_ISREG(status.st_mode))
-        throw TFileError(SystemFailure(message, path, S_ISDIR(status.st_mode) ? EISDIR : EINVAL));
-    if (status.st_size > limit) throw TFileError(SystemFailure(message, path, EFBIG));
+    if (!file || fstat(file.Value(), &status) != 0) throw Failure(CannotOpen, path, errno);
+    if (!S_ISREG(status.st_mode)) throw Failure(CannotOpen, path, QStringLiteral("Not a regular file"));
+    if (status.st_size > limit) throw Failure(CannotOpen, path, EFBIG);
     QByteArray content(status.st_size, Qt::Uninitialized);
     qint64 size = 0;
     while (size < content.size()) {
         const ssize_t count = read(file.Value(), content.data() + size, static_cast<size_t>(content.size() - size));
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw TFileError(SystemFailure(message, path, errno));
+        if (count < 0) throw Failure(CannotOpen, path, errno);
         if (count == 0) break;
         size += count;
     }
@@ -182,21 +163,31 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit) {
 }
 
 void WriteWholeFile(const QString& path, QByteArrayView content) {
-    constexpr const char* message = "Cannot create file \"%1\". %2";
+    QByteArray place = SystemPath(CannotCreate, path);
     // A link keeps its place: what it names is written.
-    const QString link = QFileInfo(path).isSymLink() ? QFileInfo(path).canonicalFilePath() : QString();
-    const QString target = link.isEmpty() ? path : link;
-    const QFileInfo old(target);
-    if (old.exists() && !old.isFile()) throw TFileError(SystemFailure(message, path, old.isDir() ? EISDIR : EINVAL));
-    QDir().mkpath(old.path());
+    if (const QFileInfo link(path); link.isSymLink() && link.exists())
+        place = QFile::encodeName(link.canonicalFilePath());
+    struct stat old {};
+    const bool exists = stat(place.constData(), &old) == 0;
+    if (exists && !S_ISREG(old.st_mode)) throw Failure(CannotCreate, path, QStringLiteral("Not a regular file"));
+    if (exists && eaccess(place.constData(), W_OK) != 0) throw Failure(CannotCreate, path, errno);
+    const QByteArray folder = place.first(place.lastIndexOf('/') + 1);
+    std::error_code failure;
+    if (!folder.isEmpty()) std::filesystem::create_directories(folder.constData(), failure);
+    if (failure) throw Failure(CannotCreate, path, failure.value());
 
-    const QByteArray place = QFile::encodeName(target);
-    QByteArray beside = place + ".XXXXXX";
-    TDescriptor file(mkostemp(beside.data(), O_CLOEXEC));
-    if (file.Value() < 0) throw TFileError(SystemFailure(message, path, errno));
+    // A name that no file has yet; one may be left from a program that was killed.
+    static std::atomic<unsigned> number{0};
+    QByteArray beside;
+    TDescriptor file;
+    do {
+        beside = folder + ".save-" + QByteArray::number(getpid()) + '-' + QByteArray::number(++number);
+        file = TDescriptor(open(beside.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    } while (!file && errno == EEXIST);
+    if (!file) throw Failure(CannotCreate, path, errno);
     const auto fail = [&](int code) {
         unlink(beside.constData());
-        throw TFileError(SystemFailure(message, path, code));
+        throw Failure(CannotCreate, path, code);
     };
     for (qsizetype done = 0; done < content.size();) {
         const ssize_t count = write(file.Value(), content.data() + done, static_cast<size_t>(content.size() - done));
@@ -204,15 +195,9 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
         if (count < 0) fail(errno);
         done += count;
     }
-    // The rights of the old file, or those that a new one would get.
-    struct stat status {};
-    if (stat(place.constData(), &status) == 0) {
-        fchmod(file.Value(), status.st_mode & 07777);
-    } else {
-        const mode_t mask = umask(0);
-        umask(mask);
-        fchmod(file.Value(), 0666 & ~mask);
-    }
+    // The owner and the rights of the old file, as far as that is allowed.
+    if (exists && (fchown(file.Value(), old.st_uid, old.st_gid) == 0 || old.st_uid == geteuid()))
+        fchmod(file.Value(), old.st_mode & 07777);
     if (fsync(file.Value()) != 0) fail(errno);
     if (!file.Close()) fail(errno);
     if (rename(beside.constData(), place.constData()) != 0) fail(errno);
@@ -233,12 +218,26 @@ QByteArray DecodeToUtf8(QByteArray bytes) {
 }
 
 QByteArray ToCodePage(QStringView text) {
-    const QByteArrayView units(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
-    return Convert(CodePageName, "UTF-16LE", units, 2, "?");
+    QByteArray bytes(text.size(), Qt::Uninitialized);
+    std::transform(text.begin(), text.end(), bytes.begin(), [](QChar character) {
+        const char16_t c = character.unicode();
+        if (c < 0x80) return static_cast<char>(c);
+        if (c >= FirstRussian && c < FirstRussian + 64) return static_cast<char>(c - FirstRussian + FirstRussianByte);
+        const size_t found = CodePage.find(c);
+        return found == CodePage.npos || c == QChar::ReplacementCharacter ? '?' : static_cast<char>(0x80 + found);
+    });
+    return bytes;
 }
 
 QString FromCodePage(QByteArrayView bytes) {
-    return QString::fromUtf8(Convert("UTF-8", CodePageName, bytes, 1, "\xEF\xBF\xBD"));
+    QString text(bytes.size(), Qt::Uninitialized);
+    std::transform(bytes.begin(), bytes.end(), text.begin(), [](char byte) {
+        const int c = static_cast<uint8_t>(byte);
+        if (c < 0x80) return QChar(c);
+        return QChar(c < FirstRussianByte ? CodePage[static_cast<size_t>(c - 0x80)]
+                                          : static_cast<char16_t>(FirstRussian + c - FirstRussianByte));
+    });
+    return text;
 }
 
 QStringList SplitLines(const QString& text) {

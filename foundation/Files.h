@@ -24,13 +24,14 @@ QString CompleteFileName(QString name, const QString& folder, QStringView extens
 // Does what CompleteFileName does for letter case, for a whole path.
 QString FindIgnoringCase(const QString& path);
 
-constexpr qint64 MaxSettingsSize = 256 << 20;
+// State files with the calibrations of all channels reach gigabytes.
+constexpr qint64 MaxSettingsSize = qint64(4) << 30;
 
 // The content of a regular file. Throws TFileError: missing, no regular file, larger than `limit`, unreadable.
 QByteArray ReadRegularFile(const QString& path, qint64 limit = MaxSettingsSize);
 
-// Writes beside the place, flushes, and renames over the old file, which stays whole until then. Missing folders are
-// made. Throws TFileError.
+// Writes beside the place, flushes, and renames over the old file, which stays whole until then and passes on its
+// rights. Missing folders are made. Throws TFileError, also when the old file is write-protected or no regular file.
 void WriteWholeFile(const QString& path, QByteArrayView content);
 
 // Text of a file: what its byte-order mark says; without one strict UTF-8, else the 8-bit code page. A mark that is

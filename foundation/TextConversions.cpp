@@ -184,6 +184,7 @@ QString FormatPlain(double value, int decimals) {
 }
 
 QString FormatFixed(double value, int decimals) {
+    if (!std::isfinite(value)) return FormatGeneral(value);
     std::array<char, 400> text;
     const auto result = std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed,
                                       std::clamp(decimals, 0, 60));

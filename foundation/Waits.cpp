@@ -26,7 +26,7 @@ public:
         waiter.FAllNext = FFirst;
         if (FFirst) FFirst->FAllPrevious = &waiter;
         FFirst = &waiter;
-        if (waiter.FLimit.count() >= 0) {
+        if (waiter.FLimit != WaitForever) {
             constexpr std::chrono::milliseconds longest{std::numeric_limits<int>::max()};
             waiter.FTimer = startTimer(std::min(waiter.FLimit, longest), Qt::PreciseTimer);
             FTimers.insert(waiter.FTimer, &waiter);
@@ -45,8 +45,8 @@ public:
     }
 
     void Schedule(TWaiter& waiter) {
-        if (FReady.empty()) QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::NormalEventPriority);
         FReady.push_back(&waiter);
+        AskForTurn();
     }
 
     void Forget(const TWaiter& waiter) noexcept { std::replace(FReady.begin(), FReady.end(), &waiter, FNobody); }
@@ -61,9 +61,16 @@ public:
 private:
     using QObject::QObject;
 
+    // One event for a turn: more would pile up under coroutines that wake each other.
+    void AskForTurn() {
+        if (!std::exchange(FTurnComes, true)) QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+    }
+
     void ResumeNext() {
         const TWaiter* waiter = FReady.front();
         FReady.pop_front();
+        // Ahead of the others: the coroutine may open a dialog, which runs an event loop of its own.
+        if (!FReady.empty()) AskForTurn();
         if (!waiter) return;
         const std::coroutine_handle<> coroutine = waiter->FCoroutine;
         const_cast<TWaiter*>(waiter)->FReady = false;
@@ -72,9 +79,9 @@ private:
 
     bool event(QEvent* event) override {
         if (event->type() != QEvent::User) return QObject::event(event);
+        FTurnComes = false;
         // Only those that were ready when the turn began: a coroutine that keeps yielding does not hold up the rest.
         for (size_t count = FReady.size(); count > 0 && !FReady.empty(); --count) ResumeNext();
-        if (!FReady.empty()) QCoreApplication::postEvent(this, new QEvent(QEvent::User));
         return true;
     }
 
@@ -86,6 +93,7 @@ private:
 
     TWaiter* FFirst = nullptr;
     std::deque<const TWaiter*> FReady;
+    bool FTurnComes = false;
     QHash<int, TWaiter*> FTimers;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCoroTask>
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <coroutine>
@@ -28,12 +29,16 @@ extern std::atomic<bool> ProgramFinalizing;
 
 enum class TWaitEnd { Event, Cancelled, Timeout, ShutDown };
 
+constexpr std::chrono::milliseconds WaitForever = std::chrono::milliseconds::max();
+
 namespace Waits {
 
 // One coroutine that waits. It lives in the frame of that coroutine.
 class TWaiter {
 public:
-    TWaiter(TWaiter** list, std::chrono::milliseconds limit) noexcept : FList(list), FLimit(limit) {}
+    // A limit that has passed already ends the wait in the next turn.
+    TWaiter(TWaiter** list, std::chrono::milliseconds limit) noexcept
+        : FList(list), FLimit(std::max(limit, std::chrono::milliseconds(0))) {}
     ~TWaiter();
     // Only before it waits: the compiler moves it into the frame.
     TWaiter(TWaiter&& other) noexcept : TWaiter(other.FList, other.FLimit) {}
@@ -65,8 +70,6 @@ private:
 };
 
 }  // namespace Waits
-
-constexpr std::chrono::milliseconds WaitForever{-1};
 
 // Something that coroutines wait for. Fire() lets all go on that wait at that moment; it is not remembered.
 class TWaitEvent {

@@ -10,6 +10,7 @@
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "foundation/Waits.h"
 #include "tests/support/Support.h"
 
 namespace {
@@ -168,7 +169,7 @@ TEST_F(SettingsFile, StaysFastWithManyKeysAndSections) {
     for (int i = 0; i < count; ++i) text += "K" + QByteArray::number(i) + "=1\n";
     for (int i = 0; i < count; ++i) text += "[S" + QByteArray::number(i) + "]\nK=1\n";
     Put(text);
-    // Anything quadratic takes minutes here.
+    const TStopwatch time;
     TFastIni ini(Path);
     int sum = 0;
     for (int i = 0; i < count; ++i) {
@@ -178,6 +179,7 @@ TEST_F(SettingsFile, StaysFastWithManyKeysAndSections) {
         ini.DeleteKey(S, K + number);
         ini.EraseSection(S + number);
     }
+    EXPECT_LT(time.Seconds(), 30) << "anything quadratic takes minutes here";
     EXPECT_EQ(sum, 2 * count);
     EXPECT_EQ(ini.ReadSections().size(), 1);
     EXPECT_EQ(ini.ReadInteger(S, K, 0), count - 1);

@@ -1,0 +1,64 @@
+#include "foundation/ProgramServices.h"
+
+#include <spawn.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QProcess>
+#include <QStandardPaths>
+#include <vector>
+
+#include "foundation/Files.h"
+#include "foundation/InstanceLock.h"
+
+namespace {
+
+QByteArray RestartLockName() {
+    return "Restart-" + DataFolder().toUtf8();
+}
+
+}  // namespace
+
+QString ProgramVersion() {
+    return QStringLiteral(PELDO_VERSION);
+}
+
+bool RestartProgram() {
+    TInstanceLock lock(RestartLockName());
+    if (!lock) return false;
+    // As it was given, before Qt took its own switches out.
+    QFile commandLine(QStringLiteral("/proc/self/cmdline"));
+    if (!commandLine.open(QIODevice::ReadOnly)) return false;
+    QByteArray text = commandLine.readAll() + '\0';
+    std::vector<char*> arguments;
+    for (qsizetype i = 0; i < text.size() - 1; i = text.indexOf('\0', i) + 1) arguments.push_back(text.data() + i);
+    arguments.push_back(nullptr);
+    const QByteArray program = QFile::encodeName(QCoreApplication::applicationFilePath());
+    pid_t process = 0;
+    if (posix_spawn(&process, program.constData(), nullptr, nullptr, arguments.data(), environ) != 0) return false;
+    // Never given back: the lock ends with the process, after everything else in it.
+    static const TInstanceLock* const kept = new TInstanceLock(std::move(lock));
+    return kept != nullptr;
+}
+
+void WaitForRestart() {
+    TInstanceLock::WaitUntilFree(RestartLockName());
+}
+
+QString FixtureSimFileName(const QString& name) {
+    return CompleteFileName(name, DataFolder(u"FixtureSim"), u".s2p");
+}
+
+bool ShowOnScreenKeyboard() {
+    const QString command = qEnvironmentVariable("PELDO_KEYBOARD");
+    QStringList keyboards{QStringLiteral("onboard"), QStringLiteral("maliit-keyboard"), QStringLiteral("wvkbd-mobintl"),
+                          QStringLiteral("matchbox-keyboard"), QStringLiteral("xvkbd")};
+    if (!command.isEmpty()) keyboards.prepend(command);
+    for (const QString& keyboard : keyboards) {
+        QStringList words = QProcess::splitCommand(keyboard);
+        const QString program = QStandardPaths::findExecutable(words.takeFirst());
+        if (!program.isEmpty() && QProcess::startDetached(program, words)) return true;
+    }
+    return false;
+}

@@ -1,0 +1,77 @@
+#include "foundation/ProgramServices.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <QFileInfo>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <cmath>
+
+#include "foundation/Files.h"
+#include "foundation/InstanceLock.h"
+#include "foundation/RuntimeLibrary.h"
+#include "foundation/Waits.h"
+#include "tests/support/Support.h"
+
+namespace {
+
+// What the program of the test below does: it restarts itself once, and each instance leaves a file at its end.
+void RunRestartingProgram(const QString& folder) {
+    qputenv("PELDO_DATA", folder.toUtf8());
+    const QString first = folder + QStringLiteral("/first"), second = folder + QStringLiteral("/second");
+    const QString begun = folder + QStringLiteral("/begun");
+    WaitForRestart();
+    if (QFileInfo::exists(begun)) {
+        WriteWholeFile(second, QFileInfo::exists(first) ? "after the first" : "too early");
+        return;
+    }
+    WriteWholeFile(begun, {});
+    ASSERT_TRUE(RestartProgram());
+    EXPECT_FALSE(RestartProgram()) << "one restart at a time";
+    usleep(300'000);
+    WriteWholeFile(first, {});
+}
+
+TEST(ProgramServices, ARestartedProgramWaitsForTheEndOfTheOldOne) {
+    if (const QString data = qEnvironmentVariable("RESTART_TEST"); !data.isEmpty()) return RunRestartingProgram(data);
+    const QTemporaryDir folder;
+    QProcess program;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QStringLiteral("RESTART_TEST"), folder.path());
+    program.setProcessEnvironment(environment);
+    program.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_also_run_disabled_tests"),
+                                                            QStringLiteral("--gtest_filter=*RestartingProgram")});
+    ASSERT_TRUE(program.waitForFinished());
+    EXPECT_EQ(program.exitCode(), 0) << program.readAllStandardOutput().toStdString();
+    const QString second = folder.filePath(QStringLiteral("second"));
+    ASSERT_TRUE(WaitUntil([&] { return QFileInfo::exists(second); }));
+    EXPECT_EQ(ReadRegularFile(second), "after the first");
+}
+
+TEST(InstanceLock, IsHeldByOneAtATime) {
+    TInstanceLock first = LockDemoDevice("3");
+    EXPECT_TRUE(first);
+    EXPECT_FALSE(LockDemoDevice("3"));
+    EXPECT_TRUE(LockDemoDevice("4"));
+    first.Release();
+    EXPECT_TRUE(LockDemoDevice("3"));
+}
+
+TEST(RuntimeLibrary, IsUsableWholeOrNotAtAll) {
+    double (*cosine)(double) = nullptr;
+    double (*missing)(double) = nullptr;
+    TRuntimeLibrary library;
+    EXPECT_TRUE(library.Bind(QStringLiteral("libm.so.6"), {{cosine, "cos"}}));
+    EXPECT_DOUBLE_EQ(cosine(1), std::cos(1));
+    EXPECT_FALSE(library.Bind(QStringLiteral("libm.so.6"), {{cosine, "cos"}, {missing, "no_such_function"}}));
+    EXPECT_EQ(cosine, nullptr);
+    EXPECT_FALSE(library.Bind(QStringLiteral("libmissing.so"), {{cosine, "cos"}}));
+}
+
+TEST(ProgramServices, FixtureFilesLieInTheirFolder) {
+    EXPECT_EQ(FixtureSimFileName(QStringLiteral("fixture")), DataFolder(u"FixtureSim") + QStringLiteral("fixture.s2p"));
+    EXPECT_EQ(FixtureSimFileName(QStringLiteral("sub\\fixture.s4p")), DataFolder() + QStringLiteral("sub/fixture.s4p"));
+}
+
+}  // namespace
