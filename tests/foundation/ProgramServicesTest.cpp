@@ -40,9 +40,8 @@ TEST(ProgramServices, ARestartedProgramWaitsForTheEndOfTheOldOne) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QStringLiteral("RESTART_TEST"), folder.path());
     program.setProcessEnvironment(environment);
-    program.setStandardOutputFile(QProcess::nullDevice());  // the second instance outlives a pipe
-    program.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_also_run_disabled_tests"),
-                                                            QStringLiteral("--gtest_filter=*RestartingProgram")});
+    program.setProcessChannelMode(QProcess::ForwardedChannels);  // the second instance outlives a pipe
+    program.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_filter=*ARestartedProgram*")});
     ASSERT_TRUE(program.waitForFinished());
     EXPECT_EQ(program.exitCode(), 0);
     const QString second = folder.filePath(QStringLiteral("second"));
