@@ -42,9 +42,14 @@ T& TFastIni::TNamedList<T>::Append(T item) {
 
 template <class T>
 T* TFastIni::TNamedList<T>::Find(QByteArrayView name) const {
-    for (const qsizetype size = std::ssize(FItems); FIndexed < size;) {
-        T& item = FItems[static_cast<size_t>(FIndexed++)];
-        if (item.Named) item.Earlier = std::exchange(FLast[item.Name], FIndexed);
+    const qsizetype size = std::ssize(FItems);
+    if (FIndexed < size) FLast.reserve(size);
+    while (FIndexed < size) {
+        const T& item = FItems[static_cast<size_t>(FIndexed++)];
+        if (item.NameSize < 0) continue;
+        qsizetype& last = FLast[item.Name()];
+        if (last != 0) FEarlier.insert(FIndexed, last);
+        last = FIndexed;
     }
     const qsizetype place = FLast.value(name);
     return place == 0 ? nullptr : &FItems[static_cast<size_t>(place - 1)];
@@ -52,12 +57,14 @@ T* TFastIni::TNamedList<T>::Find(QByteArrayView name) const {
 
 template <class T>
 void TFastIni::TNamedList<T>::RemoveFound(T& item) {
-    if (item.Earlier == 0)
-        FLast.remove(item.Name);
+    const auto last = FLast.find(item.Name());
+    const qsizetype earlier = FEarlier.take(*last);
+    if (earlier == 0)
+        FLast.erase(last);
     else
-        FLast[item.Name] = item.Earlier;
+        *last = earlier;
     item = {};
-    item.Removed = true;
+    item.NameSize = TItem::Removed;
     --FCount;
 }
 
@@ -65,12 +72,16 @@ template <class T>
 template <class F>
 void TFastIni::TNamedList<T>::ForEach(F&& work) const {
     for (const T& item : FItems)
-        if (!item.Removed) work(item);
+        if (item.NameSize != TItem::Removed) work(item);
 }
 
 TFastIni::TFastIni(QString fileName, TIniKind kind) : FileName(std::move(fileName)), FKind(kind) {
     if (!FileName.isEmpty() && QFileInfo::exists(FileName))
         Parse(FTexts.emplace_back(DecodeToUtf8(ReadRegularFile(FileName))));
+}
+
+TFastIni::TItem TFastIni::LineItem(QByteArrayView line) {
+    return {line, line.indexOf('=')};  // -1 without one
 }
 
 void TFastIni::Parse(QByteArrayView text) {
@@ -81,18 +92,21 @@ void TFastIni::Parse(QByteArrayView text) {
         line = Trim(line);
         if (line.isEmpty() || line.front() == ';') return;
         if (line.size() > 1 && line.front() == '[' && line.back() == ']') {
-            section = &FSections.Append({{.Name = Trim(line.sliced(1, line.size() - 2))}, {}});
+            const QByteArrayView name = Trim(line.sliced(1, line.size() - 2));
+            section = &FSections.Append({{name, name.size()}, {}});
         } else if (section) {
             const qsizetype sign = line.indexOf('=');
-            if (sign < 0)
-                section->Lines.Append({{.Named = false}, line});
-            else
-                section->Lines.Append({{.Name = Trim(line.first(sign))}, Trim(line.sliced(sign + 1))});
+            if (sign >= 0) {
+                const QByteArrayView name = Trim(line.first(sign)), value = Trim(line.sliced(sign + 1));
+                if (name.size() + 1 + value.size() < line.size())
+                    line = FTexts.emplace_back(name.toByteArray() + '=' + value.toByteArray());
+            }
+            section->Lines.Append(LineItem(line));
         }
     });
 }
 
-const TFastIni::TLine* TFastIni::FindLine(const QString& section, const QString& key) const {
+const TFastIni::TItem* TFastIni::FindLine(const QString& section, const QString& key) const {
     const TSection* const found = FSections.Find(section.toUtf8());
     return found ? found->Lines.Find(key.toUtf8()) : nullptr;
 }
@@ -106,13 +120,13 @@ bool TFastIni::ValueExists(const QString& section, const QString& key) const {
 }
 
 QString TFastIni::ReadString(const QString& section, const QString& key, const QString& def) const {
-    const TLine* const line = FindLine(section, key);
-    return line ? QString::fromUtf8(line->Value) : def;
+    const TItem* const line = FindLine(section, key);
+    return line ? QString::fromUtf8(line->Value()) : def;
 }
 
 int TFastIni::ReadInteger(const QString& section, const QString& key, int def) const {
-    const TLine* const line = FindLine(section, key);
-    return line ? ParseInteger(line->Value).value_or(def) : def;
+    const TItem* const line = FindLine(section, key);
+    return line ? ParseInteger(line->Value()).value_or(def) : def;
 }
 
 bool TFastIni::ReadBool(const QString& section, const QString& key, bool def) const {
@@ -120,15 +134,15 @@ bool TFastIni::ReadBool(const QString& section, const QString& key, bool def) co
 }
 
 double TFastIni::ReadFloat(const QString& section, const QString& key, double def) const {
-    const TLine* const line = FindLine(section, key);
-    return line ? ParseFloatAnySeparator(line->Value).value_or(def) : def;
+    const TItem* const line = FindLine(section, key);
+    return line ? ParseFloatAnySeparator(line->Value()).value_or(def) : def;
 }
 
 QByteArray TFastIni::ReadBinaryStream(const QString& section, const QString& key) const {
-    const TLine* const line = FindLine(section, key);
-    if (!line) return {};
-    const auto digit = [&](qsizetype i) { return HexDigits[static_cast<uint8_t>(line->Value[i])]; };
-    QByteArray bytes(line->Value.size() / 2, Qt::Uninitialized);
+    const TItem* const line = FindLine(section, key);
+    const QByteArrayView text = line ? line->Value() : QByteArrayView();
+    const auto digit = [&](qsizetype i) { return HexDigits[static_cast<uint8_t>(text[i])]; };
+    QByteArray bytes(text.size() / 2, Qt::Uninitialized);
     int all = 0;
     for (qsizetype i = 0; i < bytes.size(); ++i) {
         const int value = digit(2 * i) * 16 | digit(2 * i + 1);
@@ -141,13 +155,8 @@ QByteArray TFastIni::ReadBinaryStream(const QString& section, const QString& key
 void TFastIni::AppendLine(const QString& section, QByteArray text) {
     const QByteArray name = OneLine(section.toUtf8());
     TSection* found = FSections.Find(name);
-    if (!found) found = &FSections.Append({{.Name = FTexts.emplace_back(name)}, {}});
-    const QByteArrayView line = FTexts.emplace_back(OneLine(std::move(text)));
-    const qsizetype sign = line.indexOf('=');
-    if (sign < 0)
-        found->Lines.Append({{.Named = false}, line});
-    else
-        found->Lines.Append({{.Name = line.first(sign)}, line.sliced(sign + 1)});
+    if (!found) found = &FSections.Append({{FTexts.emplace_back(name), name.size()}, {}});
+    found->Lines.Append(LineItem(FTexts.emplace_back(OneLine(std::move(text)))));
 }
 
 void TFastIni::WriteString(const QString& section, const QString& key, const QString& value) {
@@ -186,28 +195,21 @@ void TFastIni::WriteRawString(const QString& section, const QString& line) {
 QStringList TFastIni::ReadSections() const {
     QStringList names;
     names.reserve(FSections.Count());
-    FSections.ForEach([&](const TSection& section) { names.append(QString::fromUtf8(section.Name)); });
+    FSections.ForEach([&](const TSection& section) { names.append(QString::fromUtf8(section.Text)); });
     return names;
 }
 
 QStringList TFastIni::ReadSection(const QString& section) const {
     QStringList names;
-    if (const TSection* const found = FSections.Find(section.toUtf8())) {
-        names.reserve(found->Lines.Count());
-        found->Lines.ForEach([&](const TLine& line) { names.append(QString::fromUtf8(line.Name)); });
-    }
+    if (const TSection* const found = FSections.Find(section.toUtf8()))
+        found->Lines.ForEach([&](const TItem& line) { names.append(QString::fromUtf8(line.Name())); });
     return names;
 }
 
 QStringList TFastIni::ReadSectionValues(const QString& section) const {
     QStringList lines;
-    if (const TSection* const found = FSections.Find(section.toUtf8())) {
-        lines.reserve(found->Lines.Count());
-        found->Lines.ForEach([&](const TLine& line) {
-            const QString value = QString::fromUtf8(line.Value);
-            lines.append(line.Named ? QString::fromUtf8(line.Name) + u'=' + value : value);
-        });
-    }
+    if (const TSection* const found = FSections.Find(section.toUtf8()))
+        found->Lines.ForEach([&](const TItem& line) { lines.append(QString::fromUtf8(line.Text)); });
     return lines;
 }
 
@@ -217,7 +219,7 @@ void TFastIni::EraseSection(const QString& section) {
 
 void TFastIni::DeleteKey(const QString& section, const QString& key) {
     TSection* const found = FSections.Find(section.toUtf8());
-    TLine* const line = found ? found->Lines.Find(key.toUtf8()) : nullptr;
+    TItem* const line = found ? found->Lines.Find(key.toUtf8()) : nullptr;
     if (!line) return;
     found->Lines.RemoveFound(*line);
     if (found->Lines.Count() == 0) FSections.RemoveFound(*found);
@@ -237,11 +239,8 @@ void TFastIni::UpdateFile() const {
     QByteArray text;
     if (FKind == TIniKind::Program) text.append(ByteOrderMark);
     FSections.ForEach([&](const TSection& section) {
-        text.append('[').append(section.Name).append("]\r\n");
-        section.Lines.ForEach([&](const TLine& line) {
-            if (line.Named) text.append(line.Name).append('=');
-            text.append(line.Value).append("\r\n");
-        });
+        text.append('[').append(section.Text).append("]\r\n");
+        section.Lines.ForEach([&](const TItem& line) { text.append(line.Text).append("\r\n"); });
         text.append("\r\n");
     });
     WriteWholeFile(FileName, FKind == TIniKind::Program ? text : ToCodePage(QString::fromUtf8(text)));

@@ -5,6 +5,7 @@
 #include <QHash>
 #include <QString>
 #include <QStringList>
+#include <algorithm>
 #include <deque>
 #include <vector>
 
@@ -61,6 +62,16 @@ public:
     void UpdateFile() const;
 
 private:
+    // A section by its name, or a line with its name in front.
+    struct TItem {
+        QByteArrayView Text = {};
+        qsizetype NameSize = 0;  // -1: a line without a name
+        static constexpr qsizetype Removed = -2;
+
+        QByteArrayView Name() const { return Text.first(std::max<qsizetype>(NameSize, 0)); }
+        QByteArrayView Value() const { return Text.sliced(NameSize + 1); }
+    };
+
     // Items in the order of writing, found by name. The last of a name is found first.
     template <class T>
     class TNamedList {
@@ -74,27 +85,20 @@ private:
 
     private:
         mutable std::vector<T> FItems;
-        // Places are counted from 1; 0 is none. Made by searches, for the first FIndexed items.
+        qsizetype FCount = 0;  // without the removed ones
+        // Made by searches, for the first FIndexed items. Places are counted from 1; 0 is none.
         mutable QHash<QByteArrayView, qsizetype> FLast;
+        mutable QHash<qsizetype, qsizetype> FEarlier;  // from an item to the one of the same name before it
         mutable qsizetype FIndexed = 0;
-        qsizetype FCount = 0;
     };
 
-    struct TItem {
-        QByteArrayView Name = {};
-        qsizetype Earlier = 0;  // place of the item of the same name before this one
-        bool Named = true;
-        bool Removed = false;
-    };
-    struct TLine : TItem {
-        QByteArrayView Value;  // the whole line when it has no name
-    };
     struct TSection : TItem {
-        TNamedList<TLine> Lines;
+        TNamedList<TItem> Lines;
     };
 
+    static TItem LineItem(QByteArrayView line);
     void Parse(QByteArrayView text);
-    const TLine* FindLine(const QString& section, const QString& key) const;
+    const TItem* FindLine(const QString& section, const QString& key) const;
     void AppendLine(const QString& section, QByteArray text);
 
     TIniKind FKind;
