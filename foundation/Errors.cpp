@@ -15,8 +15,6 @@ TAbortError::TAbortError(int number, QString text) : Number(number), Text(std::m
 
 TFileError::TFileError(QString text) : Text(std::move(text)), FWhat(Text.toUtf8()) {}
 
-TConvertError::TConvertError(QString text) : Text(std::move(text)), FWhat(Text.toUtf8()) {}
-
 void SetErrorReporter(TErrorReporter reporter) {
     Reporter() = std::move(reporter);
 }

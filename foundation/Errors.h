@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 #include <exception>
 #include <functional>
@@ -26,19 +27,6 @@ private:
 class TFileError : public std::exception {
 public:
     explicit TFileError(QString text);
-
-    QString Text;
-
-    const char* what() const noexcept override { return FWhat.constData(); }
-
-private:
-    QByteArray FWhat;
-};
-
-// A text that is no number.
-class TConvertError : public std::exception {
-public:
-    explicit TConvertError(QString text);
 
     QString Text;
 

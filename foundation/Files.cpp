@@ -196,8 +196,10 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
         done += count;
     }
     // The owner and the rights of the old file, as far as that is allowed.
-    if (exists && (fchown(file.Value(), old.st_uid, old.st_gid) == 0 || old.st_uid == geteuid()))
-        fchmod(file.Value(), old.st_mode & 07777);
+    if (exists) {
+        const bool sameOwner = fchown(file.Value(), old.st_uid, old.st_gid) == 0;
+        fchmod(file.Value(), old.st_mode & (sameOwner ? 07777 : 0777));
+    }
     if (fsync(file.Value()) != 0) fail(errno);
     if (!file.Close()) fail(errno);
     if (rename(beside.constData(), place.constData()) != 0) fail(errno);
@@ -212,8 +214,12 @@ QByteArray DecodeToUtf8(QByteArray bytes) {
     if (bytes.startsWith("\xEF\xBB\xBF")) return bytes.sliced(3);
     if (bytes.isValidUtf8()) return bytes;
     // Two of the three bytes of a mark open no text in the code page.
-    for (const char* mark : {"\xEF\xBB", "\xEF\xBF", "\xBB\xBF", "\xFF\xFE", "\xFE\xFF"})
-        if (bytes.startsWith(mark)) return DecodeToUtf8(bytes.sliced(2));
+    for (const char* mark : {"\xEF\xBB", "\xEF\xBF", "\xBB\xBF", "\xFF\xFE", "\xFE\xFF"}) {
+        if (!bytes.startsWith(mark)) continue;
+        bytes = bytes.sliced(2);
+        if (bytes.isValidUtf8()) return bytes;
+        break;
+    }
     return FromCodePage(bytes).toUtf8();
 }
 

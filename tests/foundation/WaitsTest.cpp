@@ -33,6 +33,29 @@ TEST(Waits, EndByEventCancelTimeAndDeathOfTheEvent) {
     EXPECT_EQ(ends, (std::vector{TWaitEnd::Event, TWaitEnd::Cancelled, TWaitEnd::Timeout, TWaitEnd::Cancelled}));
 }
 
+TEST(Waits, ALimitThatHasPassedEndsTheWait) {
+    EXPECT_EQ(RunTask([]() -> QCoro::Task<TWaitEnd> { co_return co_await Delay(-5ms); }()), TWaitEnd::Timeout);
+}
+
+TEST(Waits, ADialogOfOneCoroutineDoesNotHoldUpTheOthers) {
+    // A dialog runs an event loop inside the coroutine that opens it.
+    TWaitEvent event;
+    bool otherWentOn = false, dialogSawIt = false;
+    const auto dialog = [](TWaitEvent& wait, const bool& other, bool& saw) -> QCoro::Task<> {
+        co_await wait.Wait();
+        saw = WaitUntil([&] { return other; }, 1000);
+    };
+    const auto other = [](TWaitEvent& wait, bool& wentOn) -> QCoro::Task<> {
+        co_await wait.Wait();
+        wentOn = true;
+    };
+    dialog(event, otherWentOn, dialogSawIt);
+    other(event, otherWentOn);
+    event.Fire();
+    ASSERT_TRUE(WaitUntil([&] { return otherWentOn; }));
+    EXPECT_TRUE(dialogSawIt);
+}
+
 TEST(Waits, WorkOnAThreadReturnsItsResultOrItsFailure) {
     EXPECT_EQ(RunTask(RunInThread([] { return 42; })), 42);
     EXPECT_THROW(RunTask(RunInThread([]() -> int { throw TFileError(QStringLiteral("gone")); })), TFileError);
