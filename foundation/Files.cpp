@@ -211,7 +211,10 @@ QString DecodeText(QByteArrayView bytes) {
 
 QByteArray DecodeToUtf8(QByteArray bytes) {
     if (const auto encoding = FindUtf16(bytes)) return QString(QStringDecoder(*encoding)(bytes)).toUtf8();
-    if (bytes.startsWith("\xEF\xBB\xBF")) return bytes.sliced(3);
+    if (bytes.startsWith("\xEF\xBB\xBF")) {
+        bytes.remove(0, 3);  // moves nothing
+        return bytes;
+    }
     if (bytes.isValidUtf8()) return bytes;
     // Two of the three bytes of a mark open no text in the code page.
     for (const char* mark : {"\xEF\xBB", "\xEF\xBF", "\xBB\xBF", "\xFF\xFE", "\xFE\xFF"}) {
