@@ -302,13 +302,40 @@ public:
 private:
     friend class TMeasureList;  // writes FIndex
 
+    // What setters end with: the results are to be worked out anew, or only the look is another one.
+    void ResultsChanged();
+    void LookChanged();
+
     TRangeView& FView;
     TRange& FRange;
     const uint64_t FId;
     int FIndex = 0;
     TTraceSettings FSettings;
+
+    // The results of each step, as of the last UpdatePending(). An array is empty while its step is off: readers take
+    // the one before it. All are empty until somebody reads the trace.
+    mutable TComplexVector FValues;
+    mutable TComplexVector FTimeDomainValues;
+    mutable TComplexVector FFormattedValues;
+    mutable TComplexVector FDisplayedValues;
+    mutable TComplexVector FHoldValues;
+    TComplexVector FFunctionResults;
+
+    mutable bool FStale = true;                       // all steps must run before the next read
+    mutable uint64_t FPointsRevision = 0;             // the list of points that the results belong to
+    mutable TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
+    mutable bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
+    // Points measured in the present sweep, and those of them whose displayed value is final: unbroken runs, empty
+    // while the last is below the first.
+    mutable int FFreshFirst = 0;
+    mutable int FFreshLast = -1;
+    mutable int FDoneFirst = 0;
+    mutable int FDoneLast = -1;
     mutable uint64_t FDataRevision = 0;
-    uint64_t FSweepRevision = 0;
+    mutable uint64_t FSweepRevision = 0;
+
+    mutable TKaiserWindow FKaiserWindow;
+    mutable TFreqTimeGate FFreqTimeGate;
 
     TLimitLine FLimitLine;
     TRippleLine FRippleLine;

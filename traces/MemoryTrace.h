@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QString>
-#include <memory>
+#include <cstdint>
 #include <span>
 
 #include "foundation/ComplexMaths.h"
@@ -24,7 +24,8 @@ public:
     const TTraceSettings& Settings() const noexcept { return FSettings; }
     int Tag() const noexcept { return FTag; }  // place in the list
     TMeasurement& Trace() const noexcept { return FTrace; }
-    const TMemoRange& MemoRange() const noexcept { return *FMemoRange; }
+    const TMemoRange& MemoRange() const noexcept { return FMemoRange; }
+    uint64_t DataRevision() const noexcept { return FDataRevision; }  // grows when results change
 
     std::span<const TComplex> Values() const;
     std::span<const TComplex> TimeDomainValues() const;
@@ -58,5 +59,15 @@ private:
     TMeasurement& FTrace;
     TTraceSettings FSettings;
     int FTag = 0;
-    std::unique_ptr<TMemoRange> FMemoRange;
+    TMemoRange FMemoRange;
+
+    // As in TMeasurement.
+    mutable TComplexVector FValues;
+    mutable TComplexVector FTimeDomainValues;
+    mutable TComplexVector FFormattedValues;
+    mutable TComplexVector FDisplayedValues;
+    mutable bool FStale = true;
+    mutable uint64_t FDataRevision = 0;
+    mutable TKaiserWindow FKaiserWindow;
+    mutable TFreqTimeGate FFreqTimeGate;
 };

@@ -41,6 +41,8 @@ public:
     TEvent<TMeasurement&, TMarker*> OnEditMarker;  // open the stimulus editor
 
     void RequestRedraw() { OnRedraw(); }
+    // What every setter of the channel, its traces, markers and tests ends with: a repaint and OnChange.
+    void Changed();
     void UpdateImmediate() { OnRepaintNow(); }
     void EditActiveMarker();
     void RecalculateTraces();
