@@ -1,10 +1,9 @@
-#include <array>
 #include <cmath>
-#include <span>
 #include <utility>
 
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
+#include "foundation/Keywords.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
@@ -15,35 +14,20 @@ using namespace std::chrono_literals;
 
 // ---- Names, in the order in which texts are compared
 
-struct TName {
-    QLatin1StringView Keyword;
-    int Value;
-};
+using namespace Qt::StringLiterals;
 
-using TNames = std::span<const TName>;
-
-constexpr std::array TriggerSourceNames = {TName{QLatin1StringView("INT"), 0}, TName{QLatin1StringView("EXT"), 1},
-                                           TName{QLatin1StringView("BUS"), 2}, TName{QLatin1StringView("ENC"), 3}};
-constexpr std::array TriggerOutFunctionNames = {
-    TName{QLatin1StringView("ASAM"), 2}, TName{QLatin1StringView("BSAM"), 1}, TName{QLatin1StringView("BSET"), 0},
-    TName{QLatin1StringView("RTRG"), 3}, TName{QLatin1StringView("ESWP"), 4}, TName{QLatin1StringView("MEAS"), 5},
-    TName{QLatin1StringView("PLIM"), 6}};
-constexpr std::array PolarityNames = {TName{QLatin1StringView("NEG"), 0}, TName{QLatin1StringView("POS"), 1}};
-constexpr std::array PositionNames = {TName{QLatin1StringView("BSAM"), 0}, TName{QLatin1StringView("BSET"), 1}};
-constexpr std::array ReferenceSourceNames = {TName{QLatin1StringView("INT"), 0}, TName{QLatin1StringView("EXT"), 1}};
-
-QString NameOf(TNames names, int value) {
-    for (const TName& name : names)
-        if (name.Value == value) return name.Keyword;
-    return {};
-}
-
-// A text is the name that it begins with.
-int ValueOf(TNames names, const QString& text, int error, const QString& message) {
-    for (const TName& name : names)
-        if (text.startsWith(name.Keyword, Qt::CaseInsensitive)) return name.Value;
-    throw TAbortError(error, message);
-}
+constexpr TKeyword<TTriggerSource> TriggerSourceNames[] = {{"INT"_L1, TTriggerSource::Int},
+                                                           {"EXT"_L1, TTriggerSource::Ext},
+                                                           {"BUS"_L1, TTriggerSource::Bus},
+                                                           {"ENC"_L1, TTriggerSource::Enc}};
+constexpr TKeyword<TTriggerOutFunction> TriggerOutFunctionNames[] = {
+    {"ASAM"_L1, TTriggerOutFunction::ASAM}, {"BSAM"_L1, TTriggerOutFunction::BSAM},
+    {"BSET"_L1, TTriggerOutFunction::BSET}, {"RTRG"_L1, TTriggerOutFunction::RTRG},
+    {"ESWP"_L1, TTriggerOutFunction::ESWP}, {"MEAS"_L1, TTriggerOutFunction::MEAS},
+    {"PLIM"_L1, TTriggerOutFunction::PLIM}};
+constexpr TKeyword<int> PolarityNames[] = {{"NEG"_L1, 0}, {"POS"_L1, 1}};
+constexpr TKeyword<int> PositionNames[] = {{"BSAM"_L1, 0}, {"BSET"_L1, 1}};
+constexpr TKeyword<int> ReferenceSourceNames[] = {{"INT"_L1, 0}, {"EXT"_L1, 1}};
 
 // ---- Keys of state files
 
@@ -223,53 +207,52 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
 // ---- Names
 
 QString TScanner::GetTriggerSourceName() const {
-    return NameOf(TriggerSourceNames, static_cast<int>(FTriggerSource));
+    return KeywordOf(TriggerSourceNames, FTriggerSource);
 }
 
 QString TScanner::GetTriggerOutFunctionName() const {
-    return NameOf(TriggerOutFunctionNames, static_cast<int>(FTriggerOutPosition));
+    return KeywordOf(TriggerOutFunctionNames, FTriggerOutPosition);
 }
 
 QString TScanner::GetTriggerOutPolarityName() const {
-    return NameOf(PolarityNames, FTriggerOutPolarity);
+    return KeywordOf(PolarityNames, FTriggerOutPolarity);
 }
 
 QString TScanner::GetExtTriggerSlopeName() const {
-    return NameOf(PolarityNames, FTriggerPolarity);
+    return KeywordOf(PolarityNames, FTriggerPolarity);
 }
 
 QString TScanner::GetExtTriggerPositionName() const {
-    return NameOf(PositionNames, FTriggerPosition);
+    return KeywordOf(PositionNames, FTriggerPosition);
 }
 
 QString TScanner::GetReferenceSourceName() const {
-    return NameOf(ReferenceSourceNames, FReferenceSource == 1);
+    return KeywordOf(ReferenceSourceNames, FReferenceSource == 1);
 }
 
 void TScanner::SetTriggerSourceName(const QString& name) {
-    SetTriggerSource(static_cast<TTriggerSource>(
-        ValueOf(TriggerSourceNames, name, 205, QStringLiteral("Invalid trigger source specifier"))));
+    SetTriggerSource(ParseKeyword(TriggerSourceNames, name, 205, QStringLiteral("Invalid trigger source specifier")));
 }
 
 void TScanner::SetTriggerOutFunctionName(const QString& name) {
-    SetTriggerOutFunction(static_cast<TTriggerOutFunction>(
-        ValueOf(TriggerOutFunctionNames, name, 253, QStringLiteral("Invalid trigger position specifier"))));
+    SetTriggerOutFunction(
+        ParseKeyword(TriggerOutFunctionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
 }
 
 void TScanner::SetTriggerOutPolarityName(const QString& name) {
-    SetTriggerOutPolarity(ValueOf(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
+    SetTriggerOutPolarity(ParseKeyword(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
 }
 
 void TScanner::SetExtTriggerSlopeName(const QString& name) {
-    SetExtTriggerSlope(ValueOf(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
+    SetExtTriggerSlope(ParseKeyword(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
 }
 
 void TScanner::SetExtTriggerPositionName(const QString& name) {
-    SetExtTriggerPosition(ValueOf(PositionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
+    SetExtTriggerPosition(ParseKeyword(PositionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
 }
 
 void TScanner::SetReferenceSourceName(const QString& name) {
-    SetReferenceSource(ValueOf(ReferenceSourceNames, name, 224, QStringLiteral("Illegal parameter value")));
+    SetReferenceSource(ParseKeyword(ReferenceSourceNames, name, 224, QStringLiteral("Illegal parameter value")));
 }
 
 // ---- State files

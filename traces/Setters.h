@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cmath>
+#include <type_traits>
+#include <utility>
+
+// What the setters of traces and channels have in common. Each stores a value and tells whether it is another one; only
+// then there is something to do.
+
+template <class T>
+bool Replace(T& field, std::type_identity_t<T> value) {
+    return std::exchange(field, std::move(value)) != field;
+}
+
+// Numbers outside of the table, which files and remote clients send, change nothing.
+template <class T>
+requires std::is_enum_v<T>
+bool Choose(T& field, T value, T last) noexcept {
+    return value >= T{} && value <= last && Replace(field, value);
+}
+
+// What is no number is never stored. `value` has been limited before.
+inline bool ReplaceNumber(double& field, double value) noexcept {
+    return !std::isnan(value) && Replace(field, value);
+}
