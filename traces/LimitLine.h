@@ -10,8 +10,9 @@
 class TFastIni;
 class TMeasurement;
 
-// The limit test of a trace: a table of lines that the trace must not cross. A change marks the test; the next reader
-// runs it once. Row indexes that do not exist read as 0 and change nothing.
+// The limit test of a trace: a table of lines that the trace must not cross. The test runs at the end of each sweep,
+// and once before the next reader after the table was changed. Row indexes that do not exist read as 0 and change
+// nothing.
 class TLimitLine {
 public:
     explicit TLimitLine(TMeasurement& trace) noexcept : FTrace(trace) {}
@@ -54,7 +55,7 @@ public:
     void DeleteSegment(int i);
     void Clear();
 
-    void LimitLineTest();  // marks the test: data or scale of the trace changed
+    void LimitLineTest();  // runs the test at once
     bool Passed() const;
     std::span<const int> FailList() const;  // points that fail, ascending
 

@@ -22,7 +22,7 @@ public:
     double Argument() const noexcept { return FArgument; }
     double RelativeX() const noexcept { return FRelativeX; }  // place on the axis, 0..1
 
-    // Results of the last data, brought up to date first.
+    // What trace and active memory show there, interpolated.
     double Value() const;
     double MemoryValue() const;
     TComplex ChartValue() const;  // pair
@@ -86,6 +86,8 @@ public:
 
 private:
     friend class TMarkerList;
+
+    void Store(double stimulus);
 
     TMarkerList& FList;
     const int FNumber;

@@ -2,9 +2,11 @@
 
 #include <QRect>
 #include <QString>
+#include <cstdint>
 
 #include "foundation/FObject.h"
 #include "traces/Marker.h"
+#include "traces/TraceCurve.h"
 #include "traces/TraceTypes.h"
 
 class TFastIni;
@@ -110,7 +112,24 @@ public:
     void ReadFromIni(TFastIni& ini, const QString& section);
 
 private:
+    friend class TMarker;
+
+    void TrackAll();
+    void UpdateFlatness();
+
     TMeasurement& FTrace;
+    // As of the last Refresh().
+    TTraceAxis FAxis;
+    bool FAxisKnown = false;
+    uint64_t FSweepRevision = 0;
+    TTraceStatistics FStatisticsResult;
+    struct TFlatness {
+        double Gain = 0;
+        double Slope = 0;
+        double Plus = 0;
+        double Minus = 0;
+    } FFlatnessResult;
+
     int FActiveMarker = 0;
     bool FEnableReference = false;
     bool FEnableMemoryValue = false;

@@ -3,6 +3,7 @@
 #include <QString>
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -13,9 +14,10 @@
 #include "traces/MemoryList.h"
 #include "traces/PeakLimit.h"
 #include "traces/RippleLine.h"
-#include "traces/TimeGate.h"
 #include "traces/TimeTransform.h"
+#include "traces/TraceCurve.h"
 #include "traces/TraceFormat.h"
+#include "traces/TraceMath.h"
 #include "traces/TraceSettings.h"
 
 class TFastIni;
@@ -23,12 +25,6 @@ class TMeasureList;
 class TRange;
 class TRangeView;
 struct TTouchstoneOptions;
-
-struct TTraceStatistics {
-    double Mean = 0;
-    double Deviation = 0;
-    double PeakToPeak = 0;
-};
 
 struct TBandwidthResult {
     bool Found = false;
@@ -84,8 +80,10 @@ public:
     std::span<const TComplex> FunctionResults() const;  // pairs (value, stimulus), SI
 
     // They grow when results change, and at the end of each sweep: painters and caches compare them.
-    uint64_t DataRevision() const noexcept { return FDataRevision; }
-    uint64_t SweepRevision() const noexcept { return FSweepRevision; }
+    uint64_t DataRevision() const { return UpdatePending(), FDataRevision; }
+    uint64_t SweepRevision() const { return UpdatePending(), FSweepRevision; }
+    // Whether a sweep has ended since the stimulus changed. Without one there is nothing to test.
+    bool SweepComplete() const noexcept { return !FHoldReset; }
 
     // What is measured, and what is done with it.
     void SetMeasMode(TMeasMode mode, int rport, int sport);
@@ -217,8 +215,11 @@ public:
     TComplex GetPointAtStimulus(double x) const;  // pair
     int FindStimulusIndex(double x) const;
     double GetPortFrequency(double frequency) const;  // MHz
-    double StimulusAtFraction(double u) const;
-    double FractionAtStimulus(double x) const;
+    TTraceAxis Axis() const;
+    double StimulusAtFraction(double u) const { return Axis().At(u); }
+    double FractionAtStimulus(double x) const { return Axis().Fraction(x); }
+    // All display values with their stimuli, for searches and tests. It lasts until the next change of the trace.
+    const TTraceCurve& Curve() const;
     QString GetResponseUnit() const;
     QString GetStimulusUnit() const;
     QString StimulusToText(int digits, double x) const;
@@ -263,6 +264,8 @@ public:
     void UpdateCurrentPoint();  // takes in the point that the range has just finished
     void ProcessSweep();        // end of a sweep
     void ReprocessTimeDomain();
+    // The time gate on a frequency column of the trace's points.
+    void ApplyGating(std::span<const TComplex> in, std::span<TComplex> out) const;
 
     // Searches and statistics on display values.
     bool SearchMaxMin(bool maximum, double& position, double from, double to) const;
@@ -306,6 +309,22 @@ private:
     void ResultsChanged();
     void LookChanged();
 
+    // Whether the readings are those of a receiver with power calibration: then they are shown in dBm and mW.
+    bool ReadsPower() const;
+
+    // The steps of the processing.
+    TFormatRules FormatRules() const;
+    TFrequencyGrid FrequencyGrid() const;
+    double CableLoss() const;  // dB per second of travel
+    void MeasurePoints(int first, int last);
+    void ApplyGatingAndTransform();
+    void FormatAndSmooth(int first, int last);
+    void HoldPoints(int first, int last);
+    void RunAllSteps();
+    void UpdateFresh();
+    void CompleteSweep();
+    void StoredByClient();
+
     TRangeView& FView;
     TRange& FRange;
     const uint64_t FId;
@@ -322,20 +341,16 @@ private:
     TComplexVector FFunctionResults;
 
     mutable bool FStale = true;                       // all steps must run before the next read
-    mutable uint64_t FPointsRevision = 0;             // the list of points that the results belong to
+    mutable uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
     mutable TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
     mutable bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
-    // Points measured in the present sweep, and those of them whose displayed value is final: unbroken runs, empty
-    // while the last is below the first.
-    mutable int FFreshFirst = 0;
-    mutable int FFreshLast = -1;
-    mutable int FDoneFirst = 0;
-    mutable int FDoneLast = -1;
+    // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.
+    mutable TPointRun FFresh, FFormatted, FDone;
     mutable uint64_t FDataRevision = 0;
     mutable uint64_t FSweepRevision = 0;
 
-    mutable TKaiserWindow FKaiserWindow;
-    mutable TFreqTimeGate FFreqTimeGate;
+    mutable std::unique_ptr<const TTraceCurve> FCurve;
+    mutable uint64_t FCurveRevision = 0;
 
     TLimitLine FLimitLine;
     TRippleLine FRippleLine;

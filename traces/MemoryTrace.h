@@ -7,8 +7,6 @@
 #include "foundation/ComplexMaths.h"
 #include "foundation/FObject.h"
 #include "model/MemoRange.h"
-#include "traces/TimeGate.h"
-#include "traces/TimeTransform.h"
 #include "traces/TraceSettings.h"
 
 class TFastIni;
@@ -68,6 +66,10 @@ private:
     mutable TComplexVector FDisplayedValues;
     mutable bool FStale = true;
     mutable uint64_t FDataRevision = 0;
-    mutable TKaiserWindow FKaiserWindow;
-    mutable TFreqTimeGate FFreqTimeGate;
+
+    // The steps of the processing. ComputeValues is the first one.
+    void ComputeValues() const;
+    void ApplyGatingAndTransform() const;
+    void FormatAll() const;
+    void SmoothAll() const;
 };

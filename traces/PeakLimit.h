@@ -29,7 +29,7 @@ public:
     void SetBegValue(double value);
     void SetEndValue(double value);
 
-    void PeakLimitTest();  // marks the test
+    void PeakLimitTest();  // runs the test at once
     bool Failed() const;
     std::span<const int> FailList() const;  // the failing point
 

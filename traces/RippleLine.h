@@ -43,7 +43,7 @@ public:
     void DeleteSegment(int i);
     void Clear();
 
-    void RippleLimitTest();  // marks the test
+    void RippleLimitTest();  // runs the test at once
     bool Passed() const;
     std::span<const int> FailList() const;  // segments that fail
 
@@ -54,5 +54,7 @@ private:
     TMeasurement& FTrace;
     mutable std::vector<RippleSegment> FSegments;
     mutable std::vector<int> FFailList;
+    void Measure() const;
+    mutable uint64_t FMeasuredRevision = 0;  // the sweep of MeasuredMin and MeasuredMax
     mutable bool FTestStale = true;
 };
