@@ -47,7 +47,7 @@ public:
     const std::vector<int>& MarkedPoints() const;
 
     // They grow when another list of points, other command frames or other results are to be had.
-    uint64_t PointsRevision() const { return Update(), FPointsRevision; }
+    uint64_t PointsRevision() const noexcept { return FPointsRevision; }
     uint64_t FrameRevision() const { return Update(), FFrameRevision; }
     uint64_t DataRevision() const { return Update(), FDataRevision; }
 
@@ -371,6 +371,7 @@ private:
     void BringUpToDate();
     void BuildPoints();
     std::vector<double> WantedFrequencies();
+    double UnlimitedGridFrequency(int i) const noexcept;
     void PlanList(std::vector<double> wanted);
     bool PlanZM4800List(const std::vector<double>& wanted, bool endMayFail);
     TPointSettings PlanZM4800Offsets(double center, const std::vector<double>& offsets) const;

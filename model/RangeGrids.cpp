@@ -35,6 +35,10 @@ constexpr int OffsetAdjustPoints = 33;
 }  // namespace
 
 double TRange::GridFrequency(int i) const {
+    return Limit(UnlimitedGridFrequency(i), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+}
+
+double TRange::UnlimitedGridFrequency(int i) const noexcept {
     const TRangeSettings& s = FSettings;
     double f = s.MinFrequency;
     switch (s.SweepMode) {
@@ -57,7 +61,7 @@ double TRange::GridFrequency(int i) const {
             f = s.FixedFreq;
             break;
     }
-    return Limit(f, GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+    return f;
 }
 
 // Puts a list of its own in place of that of the settings, all points at the output power.

@@ -50,7 +50,8 @@ std::vector<double> TRange::WantedFrequencies() {
     }
     const int count = GetPoints();
     wanted.resize(static_cast<size_t>(count));
-    for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = GridFrequency(i);
+    const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
+    for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = Limit(UnlimitedGridFrequency(i), lowest, highest);
     // Rounding must not move the end.
     if (FSettings.SweepMode != TSweepMode::VVM && FSettings.SweepMode != TSweepMode::POW)
         wanted.back() = FSettings.MaxFrequency;
@@ -120,12 +121,13 @@ void TRange::FillPowersAndFilters() {
     switch (FSettings.SweepMode) {
         case TSweepMode::VVM:
             break;
-        case TSweepMode::POW:
+        case TSweepMode::POW: {
+            const double weakest = GetMinPowerLimit(), strongest = GetMaxPowerLimit();
+            const double step = GetPowerSpan() / static_cast<double>(count - 1);
             for (size_t i = 0; i < count; ++i)
-                FPoints.Power[i] =
-                    Limit(FSettings.MinPower + static_cast<double>(i) * GetPowerSpan() / static_cast<double>(count - 1),
-                          GetMinPowerLimit(), GetMaxPowerLimit());
+                FPoints.Power[i] = Limit(FSettings.MinPower + static_cast<double>(i) * step, weakest, strongest);
             break;
+        }
         case TSweepMode::SEGM:
             for (size_t b = 0; b < FSegmentFirst.size(); ++b) {
                 const auto first = static_cast<size_t>(FSegmentFirst[b]);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "Channel.h"
@@ -57,9 +58,9 @@ TEST(RangePoints, ServiceGridsAreThoseOfTheFactoryData) {
     const struct {
         int Model, Point;
         double Frequency;
-    } cases[] = {{0, 0, 0.3},   {0, 13, 0.95},  {0, 14, 1},     {0, 33, 2.9},    {0, 34, 3},      {0, 130, 99},
-                 {0, 131, 100}, {0, 230, 298},  {0, 231, 300},  {11, 0, 0.009},  {11, 40, 0.049}, {11, 41, 0.05},
-                 {11, 90, 0.295}, {11, 91, 0.3}, {11, 145, 3},  {11, 242, 100},  {11, 342, 300},  {3, 7, 0.02}};
+    } cases[] = {{0, 0, 0.3},     {0, 13, 0.95}, {0, 14, 1},    {0, 33, 2.9},   {0, 34, 3},      {0, 130, 99},
+                 {0, 131, 100},   {0, 230, 298}, {0, 231, 300}, {11, 0, 0.009}, {11, 40, 0.049}, {11, 41, 0.05},
+                 {11, 90, 0.295}, {11, 91, 0.3}, {11, 145, 3},  {11, 242, 100}, {11, 342, 300},  {3, 7, 0.02}};
     for (const auto& c : cases) {
         TChannel channel(c.Model);
         channel.Range->SetSweepMode(TSweepMode::Service);
@@ -118,6 +119,37 @@ TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
         ASSERT_NEAR(synth.SettingFrequency(second.SignalPair), f, 1e-4);
         ASSERT_NEAR(synth.SettingFrequency(second.HeterodynePair), 2 * f + 10 + intermediate, 1e-4);
     }
+}
+
+// With a wide clearance from spurs some frequencies have no setting, with a wider one none has.
+TEST(RangePoints, FrequenciesWithoutSettingAreLeftOut) {
+    TChannel channel;
+    TZM4800Settings settings = channel.Instrument.SyntZM4800.Settings();
+    settings.Spur4Limit = 10;
+    channel.Instrument.SyntZM4800.SetSettings(settings);
+    channel.BuildTables();
+    TRange& range = *channel.Range;
+    range.SetSweepMode(TSweepMode::SEGM);
+    range.SetSegmentStop(0, 1300);
+    range.SetSegmentPoints(0, 101);
+    range.InsertSegment(0);
+    range.SetSegmentDelay(1, 5);
+    range.SetSegmentListDelay(true);
+    const std::vector<int>& missing = range.MarkedPoints();
+    ASSERT_FALSE(missing.empty());
+    EXPECT_EQ(range.PointCount() + std::ssize(missing), 202);
+    EXPECT_EQ(std::ssize(SettingsOf(range.Points().Setting)), range.PointCount());
+    const auto first = std::ranges::count_if(missing, [](int i) { return i < 101; });
+    const int begin = 101 - static_cast<int>(first);  // of the second segment
+    EXPECT_EQ(range.GetPointDelay(begin - 1), 0);
+    EXPECT_EQ(range.GetPointDelay(begin), 5);
+    EXPECT_LT(range.Points().Frequency[static_cast<size_t>(begin)], 100);
+
+    settings.Spur1Limit = 1e6;
+    channel.Instrument.SyntZM4800.SetSettings(settings);
+    range.RebuildPoints();
+    EXPECT_EQ(range.PointCount(), 202);
+    EXPECT_TRUE(SettingsOf(range.Points().Setting).empty());
 }
 
 TEST(RangePoints, ListIsBuiltOnceByWhoeverNeedsIt) {

@@ -70,8 +70,14 @@ TEST(RangeStimulus, NarrowSpanHoldsNoMorePointsThanTheSynthesizersResolve) {
 TEST(RangeStimulus, FiltersComeFromTheTableOfTheModel) {
     const struct {
         int Model, Wanted, Taken;
-    } cases[] = {{0, 7, 5},         {0, 2, 1},           {0, 250000, 30000},      {7, 250000, 300000},
-                 {7, 200000, 100000}, {0, 5'000'000, 30000}, {0, -2'147'483'647, 0}, {7, 0, 0}};
+    } cases[] = {{0, 7, 5},
+                 {0, 2, 1},
+                 {0, 250000, 30000},
+                 {7, 250000, 300000},
+                 {7, 200000, 100000},
+                 {0, 5'000'000, 30000},
+                 {0, -2'147'483'647, 0},
+                 {7, 0, 0}};
     for (const auto& c : cases) {
         TChannel channel(c.Model);
         channel.Range->SetIFBW(c.Wanted);
@@ -141,8 +147,11 @@ TEST(RangeStimulus, SweepOverTimeSharesItsTimeAmongThePoints) {
 
 TEST(RangeStimulus, SweepTypeGoesByTheBeginningOfItsName) {
     TChannel channel, fourPorts(7);
-    for (const auto& [text, name] : {std::pair{u"LINear", u"LIN"}, {u"log", u"LOG"}, {u"SEGMent", u"SEGM"},
-                                     {u"POWer", u"POW"}, {u"vvm", u"VVM"}}) {
+    for (const auto& [text, name] : {std::pair{u"LINear", u"LIN"},
+                                     {u"log", u"LOG"},
+                                     {u"SEGMent", u"SEGM"},
+                                     {u"POWer", u"POW"},
+                                     {u"vvm", u"VVM"}}) {
         channel.Range->SetSweepModeName(QString::fromUtf16(text));
         EXPECT_EQ(channel.Range->GetSweepModeName(), QString::fromUtf16(name));
     }

@@ -1,0 +1,114 @@
+#include <benchmark/benchmark.h>
+
+#include <memory>
+#include <vector>
+
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+
+// What a burst of settings costs on nine channels until their lists of points are there again.
+
+namespace {
+
+constexpr int Channels = 9;
+
+struct TChannels {
+    TChannels(int modelIndex, int points) : Instrument(modelIndex) {
+        if (Instrument.Device.Kind() == TModelKind::ZM4800) {
+            Instrument.SynthesizerBase.Multipliers.BuildMultiplierTable(3095, 4095, 0.78, 0.22);
+            Instrument.SyntZM4800.ApplySettings(Instrument.SyntZM4800.Settings());
+        }
+        for (auto& range : Ranges) {
+            range.reset(New<TRange>(&Scanner, Kits));
+            range->SetPoints(points);
+        }
+    }
+
+    void Build() {
+        for (const auto& range : Ranges) benchmark::DoNotOptimize(range->Points().Frequency.data());
+    }
+
+    TInstrument Instrument;
+    TCalKitsModule Kits{Instrument};
+    TFContainer Scanner{false};
+    std::array<std::unique_ptr<TRange>, Channels> Ranges;
+};
+
+// Ten settings that move every point.
+void Frequencies(TRange& range, int step) {
+    for (int i = 0; i < 5; ++i) {
+        range.SetStartFrequency(100 + step + i);
+        range.SetStopFrequency(900 + step + i);
+    }
+}
+
+// Ten settings that leave the frequencies.
+void Others(TRange& range, int step) {
+    for (int i = 0; i < 5; ++i) {
+        range.SetPointDelay(1 + (step + i) % 7);
+        range.SetOutputPower(-10 - (step + i) % 7);
+    }
+}
+
+template <class F>
+void Measure(benchmark::State& state, int modelIndex, int points, F change) {
+    TChannels channels(modelIndex, points);
+    channels.Build();
+    int step = 0;
+    for (auto _ : state) {
+        ++step;
+        for (const auto& range : channels.Ranges) change(*range, step % 50);
+        channels.Build();
+    }
+}
+
+void TenFrequencies200001(benchmark::State& state) {
+    Measure(state, 3, 200'001, Frequencies);
+}
+void TenOtherSettings200001(benchmark::State& state) {
+    Measure(state, 3, 200'001, Others);
+}
+// With synthesizer settings for every point.
+void TenFrequenciesPlanned16001(benchmark::State& state) {
+    Measure(state, 0, 16'001, Frequencies);
+}
+void TenOtherSettingsPlanned16001(benchmark::State& state) {
+    Measure(state, 0, 16'001, Others);
+}
+
+// Filling columns of the same size with a plain loop.
+void PlainLoop200001(benchmark::State& state) {
+    struct TColumns {
+        std::vector<double> Frequency, Power, Level[2];
+        std::vector<int> IFBW;
+        std::vector<TComplex> Aux[2];
+    };
+    std::array<TColumns, Channels> channels;
+    constexpr size_t Count = 200'001;
+    double start = 100;
+    const auto fill = [&] {
+        start += 1e-3;
+        for (TColumns& columns : channels) {
+            columns.Frequency.resize(Count);
+            for (size_t i = 0; i < Count; ++i)
+                columns.Frequency[i] = start + static_cast<double>(i) * 800 / (Count - 1);
+            columns.Power.assign(Count, -10);
+            columns.IFBW.assign(Count, 10000);
+            for (auto& column : columns.Level) column.assign(Count, -100);
+            for (auto& column : columns.Aux) column.assign(Count, 1e-10);
+            benchmark::DoNotOptimize(columns.Frequency.data());
+        }
+    };
+    fill();  // the first time costs the memory
+    for (auto _ : state) fill();
+}
+
+BENCHMARK(TenFrequencies200001)->Unit(benchmark::kMillisecond);
+BENCHMARK(TenOtherSettings200001)->Unit(benchmark::kMillisecond);
+BENCHMARK(PlainLoop200001)->Unit(benchmark::kMillisecond);
+BENCHMARK(TenFrequenciesPlanned16001)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(TenOtherSettingsPlanned16001)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+
+BENCHMARK_MAIN();

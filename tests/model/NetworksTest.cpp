@@ -1,0 +1,225 @@
+#include <QFile>
+#include <QTemporaryDir>
+#include <cmath>
+#include <numbers>
+
+#include "Channel.h"
+#include "foundation/FastIni.h"
+#include "model/MemoRange.h"
+
+// Tables over frequency: error terms, networks, power corrections.
+
+namespace {
+
+void ExpectNear(TComplex value, TComplex expected, double tolerance = 1e-12) {
+    EXPECT_NEAR(value.real(), expected.real(), tolerance);
+    EXPECT_NEAR(value.imag(), expected.imag(), tolerance);
+}
+
+TEST(CalRange, TermsFollowMagnitudeAndPhase) {
+    TCalRange terms = TCalRangeFromFrequencies(std::vector{100.0, 200.0, 300.0});
+    for (int i = 0; i < 3; ++i) {
+        terms.SetPortTerm1(0, i, 0.5 * (i + 1));
+        terms.SetPathTerm1(1, 0, i, std::polar(1.0, i * std::numbers::pi / 2));
+    }
+    ExpectNear(terms.InterpolateTerms(1, 0, 150).PortTerm1, 1);  // no method yet
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    ExpectNear(terms.InterpolateTerms(1, 0, 150).PathTerm1, 1);
+    terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
+    for (const auto& [f, magnitude] : {std::pair{50.0, 0.25}, {150.0, 0.75}, {200.0, 1.0}, {400.0, 2.0}}) {
+        const TPairTerms at = terms.InterpolateTerms(1, 0, f);
+        ExpectNear(at.PortTerm1, magnitude);
+        ExpectNear(at.PathTerm1, std::polar(1.0, (f - 100) / 100 * std::numbers::pi / 2));
+        ExpectNear(terms.InterpolatePathTerm1(1, 0, f), at.PathTerm1);
+        ExpectNear(at.PortTerm2, 0);
+    }
+    EXPECT_EQ(terms.GetCalTypeLabel(1, 0), u"OP");
+
+    // The same values when they are taken over as a whole, also against the order of the grid.
+    TCalRange other = TCalRangeFromFrequencies(std::vector{400.0, 50.0, 150.0, 200.0});
+    other.TakePair(terms, 0, 0);
+    other.TakePair(terms, 1, 0);
+    for (int i = 0; i < 4; ++i) {
+        const TPairTerms at = terms.InterpolateTerms(1, 0, other.Frequency()[static_cast<size_t>(i)]);
+        ExpectNear(other.PortTerm1().At(0, 0, i), at.PortTerm1);
+        ExpectNear(other.PathTerm1().At(1, 0, i), at.PathTerm1);
+    }
+    EXPECT_FALSE(other.PathTerm2().Has(1, 0));  // costs nothing
+}
+
+TEST(CalRange, EqualFrequenciesAndSinglePointsAreHarmless) {
+    TCalRange terms = TCalRangeFromFrequencies(std::vector{1.0, 2.0, 2.0});
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    for (int i = 0; i < 3; ++i) terms.SetPortTerm1(0, i, i + 1);
+    ExpectNear(terms.InterpolatePortTerms(0, 2).PortTerm1, 2);
+    ExpectNear(terms.InterpolatePortTerms(0, 2.5).PortTerm1, 2);
+    const TCalRange grid = TCalRangeFromFrequencies(std::vector{1.0, 2.0, 3.0, 4.0});
+    for (const auto& [f, interval] : {std::pair{0.5, 0}, {2.0, 1}, {2.5, 1}, {4.0, 2}, {7.0, 2}})
+        EXPECT_EQ(grid.FindInterval(f), interval) << f;
+    TCalRange single = TCalRangeFromFrequencies(std::vector{1.0});
+    single.SetCalType(0, 0, TCalMethod::FullOnePort);
+    single.SetPortTerm1(0, 0, 5);
+    ExpectNear(single.InterpolatePortTerms(0, 1).PortTerm1, 1);
+}
+
+// The plain rule: from the first point on, up to the first one above the frequency.
+double ScanFor(const std::vector<double>& frequencies, const std::vector<double>& values, double f) {
+    size_t u = 1;
+    while (u < frequencies.size() - 1 && f >= frequencies[u]) ++u;
+    const double width = frequencies[u] - frequencies[u - 1];
+    return width == 0 ? values[u - 1] : values[u - 1] + (values[u] - values[u - 1]) * (f - frequencies[u - 1]) / width;
+}
+
+TEST(FixtParam, InterpolatesInFilesOfAnyOrder) {
+    for (const std::vector<double>& mhz : {std::vector{1.0, 2.0, 4.0, 4.0, 8.0}, {3.0, 1.0, 5.0, 2.0, 7.0, 6.0, 9.0}}) {
+        std::vector<double> hz, values;
+        std::vector<TComplex> s;
+        for (const double f : mhz) {
+            hz.push_back(f * 1e6);
+            values.push_back(static_cast<double>(10 + values.size() * values.size()));
+            s.emplace_back(values.back());
+        }
+        TFixtParam network;
+        network.SetOnePortData(hz, s);
+        EXPECT_EQ(network.PointCount(), std::ssize(mhz));
+        for (double f = 0.25; f < 10; f += 0.25)
+            EXPECT_NEAR(network.InterpolateOnePort(f).real(), ScanFor(mhz, values, f), 1e-9) << f;
+        EXPECT_EQ(network.InterpolateTwoPort(2).S21, TComplex(0));
+    }
+}
+
+TEST(FixtParam, HoldsWholeDataOrNone) {
+    const std::vector<double> hz{1e6, 2e6, 3e6};
+    const std::vector<TComplex> s{1, 2, 3}, tooFew{1, 2};
+    TFixtParam network;
+    EXPECT_EQ(network.InterpolateOnePort(1), TComplex(1e-8));
+    network.SetOnePortData(hz, tooFew);
+    EXPECT_EQ(network.PointCount(), 0);
+    network.SetTwoPortData(hz, s, s, tooFew, s);
+    EXPECT_EQ(network.PointCount(), 0);
+    network.SetOnePortData(hz, s, true);
+    EXPECT_EQ(network.PointCount(), 3);
+    EXPECT_EQ(network.InterpolateOnePort(2, true), TComplex(2));
+    EXPECT_EQ(network.InterpolateOnePort(2, false), TComplex(1e-8));
+}
+
+TEST(FixtParam, ReadsTouchstoneFiles) {
+    const QTemporaryDir folder;
+    const struct {
+        const char* Name;
+        QByteArray Text;
+        int Points;
+        TComplex S11, S21;  // at 1500 MHz
+    } cases[] = {
+        {"a.s1p", "! made by hand\n\n# GHz S MA R 50\n1 0.5 90 ! first\n2,0 0,5 90\n", 2, {0, 0.5}, 0},
+        {"b.s1p", "# mhz s db r 75\r\n1000 -20 180\r\n1000 0 0\r\n2000 -20 180\r\n", 2, -0.1, 0},
+        {"c.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4\n", 2, {1, 2}, {3, 4}},
+        {"one point.s1p", "# GHz S MA R 50\n1 0.5 90\n", 0, {}, {}},
+        {"no resistance.s1p", "# GHz S MA\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},
+        {"impedances.s1p", "# GHz Z MA R 50\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},
+        {"long line.s1p", "# GHz S MA R 50\n1 0.5 90\n" + QByteArray(1000, '1') + "\n2 0.5 90\n", 0, {}, {}},
+        {"long comment.s1p", "!" + QByteArray(1000, '1') + "\n# GHz S MA R 50\n1 0.5 90\n2 0.5 90\n", 2, {0, 0.5}, 0},
+        {"nothing.s2p", "", 0, {}, {}},
+    };
+    TFixtParam network;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Name);
+        const QString name = folder.filePath(QString::fromLatin1(c.Name));
+        QFile file(name);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(c.Text);
+        file.close();
+        EXPECT_EQ(network.ReadTouchstone(name), c.Points > 0);
+        EXPECT_EQ(network.PointCount(), c.Points);
+        if (c.Points == 0) continue;
+        ExpectNear(network.InterpolateTwoPort(1500).S11, c.S11);
+        ExpectNear(network.InterpolateTwoPort(1500).S21, c.S21);
+    }
+    EXPECT_FALSE(network.ReadTouchstone(folder.filePath(QStringLiteral("missing.s2p"))));
+    EXPECT_FALSE(network.ReadTouchstone(QStringLiteral("/dev/zero")));
+}
+
+TEST(PowerAdjust, HoldsItsEndsAndComesBackFromAFile) {
+    TChannel channel;
+    channel.Range->SetPoints(3);
+    TPowerAdjust table = TPowerAdjustOnRange(*channel.Range);
+    EXPECT_TRUE(table.Valid());
+    for (int i = 0; i < 4; ++i) table.SetPointValue(i, 1 + 2 * i);
+    EXPECT_EQ(table.GetPointValue(3), 0);
+    EXPECT_EQ(table.Interpolate(0), 1);
+    EXPECT_NEAR(table.Interpolate(0.3 + 1299.7 / 4), 2, 1e-9);
+    EXPECT_EQ(table.Interpolate(1300), 5);
+    EXPECT_EQ(table.Interpolate(9999), 5);
+
+    const QByteArray block = table.WriteToStream();
+    EXPECT_EQ(block.size(), 32 + 3 * 16 + 4);
+    TPowerAdjust other;
+    ASSERT_TRUE(other.ReadFromStream(block));
+    EXPECT_EQ(other.WriteToStream(), block);
+    EXPECT_EQ(other.GetPointFrequency(2), 1300);
+    for (qsizetype i = 0; i < block.size() - 4; ++i) {
+        QByteArray damaged = block;
+        damaged[i] = static_cast<char>(damaged[i] ^ 0x10);
+        ASSERT_FALSE(other.ReadFromStream(damaged)) << i;
+        ASSERT_FALSE(other.Valid() || other.Count() > 0);
+    }
+    for (const qsizetype size : {0, 31, 35, 83}) EXPECT_FALSE(other.ReadFromStream(block.first(size)));
+}
+
+TEST(PowerAdjust, IsTheDifferenceOfMeasuredAndWantedPower) {
+    TChannel channel;
+    channel.Range->SetPoints(2);
+    channel.Range->SetPointLevel(0, 1, -12.5);
+    TPowerAdjust table;
+    table.BuildFromMeasurement(*channel.Range);
+    EXPECT_EQ(table.GetPointValue(1), -2.5);
+}
+
+TEST(MemoRange, KeepsWhatItsTraceMeasured) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetPoints(3);
+    range.SetPointResult(1, 0, {0, 2}, 2);
+    range.SetPointRawValue(0, 0, 3, 2);
+    range.SetPointAuxValue(0, 2, 4);
+    range.SetPointLevel(0, 2, -20);
+    const struct {
+        int Mode, Receiver, Count;
+        TComplex Value;
+    } cases[] = {{1, 1, 3, {0, 2}}, {7, 1, 3, {0, 2}}, {2, 0, 3, 3}, {4, 0, 3, 0.01}, {6, 0, 3, 4}, {5, 0, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Mode);
+        TMemoRange memory(range, c.Mode, c.Receiver, 0);
+        EXPECT_EQ(memory.Count(), c.Count);
+        ExpectNear(memory.GetPointValue(99), c.Value);  // past the end: the last one
+        if (c.Count == 0) continue;
+        EXPECT_EQ(memory.GetPointFrequency(2), 1300);
+        QByteArray block = memory.WriteToStream();
+        EXPECT_EQ(block.size(), 36);
+        memory.ReadFromStream(block.append('x'));
+        EXPECT_EQ(memory.Count(), 3);
+        ExpectNear(memory.GetPointValue(2), c.Value, 1e-6);
+    }
+}
+
+TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetSweepMode(TSweepMode::POW);
+    range.SetFixedFrequency(77);
+    range.SetStopPower(-5);
+    TMemoRange memory(range, 0, 0, 0);
+    EXPECT_EQ(memory.GetPointFrequency(0), 77);
+    EXPECT_EQ(memory.GetStoredPointFrequency(200), -5);
+    TFastIni ini;
+    const auto section = QStringLiteral("Memory");
+    memory.SaveState(ini, section);
+    EXPECT_EQ(ini.ReadSection(section).size(), 3);
+    range.SetSweepMode(TSweepMode::LIN);
+    TMemoRange other(range, 0, 0, 0);
+    other.LoadState(ini, section);
+    EXPECT_EQ(other.GetPointFrequency(5), 77);
+    EXPECT_EQ(other.Settings().MaxPower, -5);
+}
+
+}  // namespace

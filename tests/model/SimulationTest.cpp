@@ -1,0 +1,243 @@
+#include <QFile>
+#include <QTemporaryDir>
+#include <cmath>
+#include <numbers>
+
+#include "Channel.h"
+
+// What is done to the corrected values: port extension, impedance conversion, fixture networks.
+
+namespace {
+
+using std::numbers::pi;
+
+void ExpectNear(TComplex value, TComplex expected, double tolerance = 1e-9) {
+    EXPECT_NEAR(value.real(), expected.real(), tolerance);
+    EXPECT_NEAR(value.imag(), expected.imag(), tolerance);
+}
+
+// Two points, 250 and 1000 MHz, with corrected values.
+struct TMeasured : TChannel {
+    explicit TMeasured(TComplex s11 = 0.5, TComplex s21 = 0.25) {
+        Range->SetPoints(2);
+        Range->SetStopFrequency(1000);
+        Range->SetStartFrequency(250);
+        for (int i = 0; i < 2; ++i) {
+            Range->SetPointCorrectedValue(0, 0, s11, i);
+            Range->SetPointCorrectedValue(1, 0, s21, i);
+            Range->FinishPoint(0, i);
+        }
+    }
+    TComplex S11(int i = 0) const { return Range->Points().Result.At(0, 0, i); }
+    TComplex S21(int i = 0) const { return Range->Points().Result.At(1, 0, i); }
+};
+
+TEST(Simulation, ExtensionTurnsReflectionTwiceAndTransmissionOnce) {
+    TMeasured channel;
+    channel.Range->SetPortExtension(0, 1e-9);  // a quarter turn at 250 MHz
+    ExpectNear(channel.S11(), 0.5);            // still switched off
+    channel.Range->SetPortExtensionsEnabled(true);
+    ExpectNear(channel.S11(), -0.5);
+    ExpectNear(channel.S21(), {0, 0.25});
+    channel.Range->SetPortExtension(1, 1e-9);
+    ExpectNear(channel.S11(), -0.5);
+    ExpectNear(channel.S21(), -0.25);
+    channel.Range->SetPortExtension(0, -1e-9);
+    channel.Range->SetPortExtension(0, 0);
+    channel.Range->SetPortExtension(1, 0);
+    ExpectNear(channel.S21(), 0.25);
+    EXPECT_THROW(channel.Range->SetPortExtension(4, 1), std::exception);
+}
+
+TEST(Simulation, LossGrowsWithFrequency) {
+    const struct {
+        const char* Name;
+        double AtDC, Loss1, Freq1, Loss2, Freq2;
+        double At250, At1000;  // dB
+    } cases[] = {
+        {"constant", 6, 0, 0, 0, 0, 6, 6},
+        {"one point: the square root", 0, 1, 250, 0, 0, 1, 2},
+        {"the second point alone", 0.5, 0, 0, 2, 1000, 1.5, 2.5},
+        {"two points", 0, 1, 250, 4, 1000, 1, 4},
+        {"two points the other way round", 0, 4, 1000, 1, 250, 1, 4},
+        {"both at the same frequency: the first", 0, 1, 250, 9, 250, 1, 2},
+        {"nothing at the lower frequency", 0.5, 0, 50, 2, 100, 0.5, 0.5},
+        {"nothing at the upper frequency", 0.5, 2, 100, 0, 200, 0.5 + 2 * std::sqrt(2.5), 0.5 + 2 * std::sqrt(10.0)},
+        {"no more than 100 dB", 0, 1, 10, 50, 20, 100, 100},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Name);
+        TMeasured channel;
+        TRange& range = *channel.Range;
+        range.SetPortExtensionsEnabled(true);
+        range.SetExtLossAtDC(c.AtDC);
+        range.SetExtLoss1Enabled(c.Freq1 > 0);
+        range.SetExtLoss2Enabled(c.Freq2 > 0);
+        range.SetExtLoss1(c.Loss1);
+        range.SetExtFreq1(c.Freq1);
+        range.SetExtLoss2(c.Loss2);
+        range.SetExtFreq2(c.Freq2);
+        for (const auto& [i, loss] : {std::pair{0, c.At250}, {1, c.At1000}}) {
+            EXPECT_NEAR(20 * std::log10(std::abs(channel.S21(i)) / 0.25), loss, 1e-9);
+            EXPECT_NEAR(20 * std::log10(std::abs(channel.S11(i)) / 0.5), 2 * loss, 1e-9);
+        }
+    }
+}
+
+// Against the textbook for one port: the impedance stays, its reference changes.
+TEST(Simulation, ImpedanceConversionKeepsTheImpedance) {
+    const TComplex s11(0.3, -0.2);
+    TMeasured channel(s11, 0);
+    channel.Range->SetZConversionImpedance(0, 75);
+    EXPECT_EQ(channel.S11(), s11);
+    channel.Range->SetZConversionEnabled(true);
+    const TComplex z = 50.0 * (1.0 + s11) / (1.0 - s11);
+    ExpectNear(channel.S11(), (z - 75.0) / (z + 75.0));
+    channel.Range->SetZConversionImpedance(0, 0);
+    EXPECT_EQ(channel.Range->GetZConversionImpedance(0), 1e-4);
+    channel.Range->SetFOMState(true);
+    EXPECT_FALSE(channel.Range->IsZConversionActive(0));
+}
+
+// A file with S11, S21, S12 and S22 from 200 to 1100 MHz.
+class TNetworkFile {
+public:
+    template <class F>
+    explicit TNetworkFile(F network) {
+        QFile file(Name);
+        if (!file.open(QFile::WriteOnly)) return;
+        file.write("# MHz S RI R 50\n");
+        for (int f = 200; f <= 1100; f += 10) {
+            file.write(QByteArray::number(f));
+            for (const TComplex value : network(f))
+                file.write(' ' + QByteArray::number(value.real(), 'g', 17) + ' ' +
+                           QByteArray::number(value.imag(), 'g', 17));
+            file.write("\n");
+        }
+    }
+    const QTemporaryDir Folder;
+    const QString Name = Folder.filePath(QStringLiteral("network.s2p"));
+};
+
+// A matched line of one nanosecond and 6 dB.
+std::array<TComplex, 4> Line(int mhz) {
+    const TComplex s21 = std::polar(0.5, -2 * pi * mhz * 1e-3);
+    return {0, s21, s21, 0};
+}
+
+TEST(Simulation, NetworksAreTakenAwayAndAdded) {
+    const TNetworkFile line(Line);
+    TMeasured channel;
+    TRange& range = *channel.Range;
+    range.SetEmbeddingEnabled(0, true);
+    EXPECT_FALSE(range.Settings().EmbEnabled[0]);  // no network
+
+    // Behind the line the reflection is smaller by twice its loss and turned by twice its phase.
+    EXPECT_TRUE(range.SetEmbeddingFileName(0, line.Name));
+    ExpectNear(channel.S11(), 0.5 * 0.25 * std::polar(1.0, -2 * 2 * pi * 0.25));
+    ExpectNear(channel.S21(), 0.25 * 0.5 * std::polar(1.0, -2 * pi * 0.25));
+    EXPECT_TRUE(range.SetDeembeddingFileName(0, line.Name));  // one makes up for the other
+    ExpectNear(channel.S11(), 0.5);
+    ExpectNear(channel.S21(), 0.25);
+    range.SetEmbeddingEnabled(0, false);
+    ExpectNear(channel.S11(), 0.5 * 4 * std::polar(1.0, 2 * 2 * pi * 0.25));
+    range.SetDeembeddingEnabled(0, false);
+    EXPECT_TRUE(range.SetEmbeddingFileName(1, line.Name));
+    ExpectNear(channel.S11(), 0.5);
+    ExpectNear(channel.S21(), 0.25 * 0.5 * std::polar(1.0, -2 * pi * 0.25));
+
+    // New points need the network at their own frequencies.
+    range.SetStartFrequency(500);
+    range.SetPointCorrectedValue(1, 0, 0.25, 0);
+    range.FinishPoint(0, 0);
+    ExpectNear(channel.S21(), 0.25 * 0.5 * std::polar(1.0, -2 * pi * 0.5));
+
+    EXPECT_FALSE(range.SetEmbeddingFileName(1, QStringLiteral("/missing.s2p")));
+    EXPECT_FALSE(range.Settings().EmbEnabled[1]);
+    EXPECT_TRUE(range.Settings().EmbFile[1].isEmpty());
+}
+
+// The formulas for a chain of two-ports; the measured one has S12 = 1 and S22 = 0.
+TEST(Simulation, MismatchedNetworksReflectToo) {
+    constexpr double N11 = 0.1, N21 = 0.5, N12 = 0.4, N22 = 0.2;
+    const TNetworkFile network([](int) { return std::array<TComplex, 4>{N11, N21, N12, N22}; });
+    TMeasured first, second;
+    first.Range->SetEmbeddingFileName(0, network.Name);
+    ExpectNear(first.S11(), N11 + N21 * N12 * 0.5 / (1 - N22 * 0.5));
+    ExpectNear(first.S21(), N21 * 0.25 / (1 - N22 * 0.5));
+    second.Range->SetEmbeddingFileName(1, network.Name);
+    ExpectNear(second.S11(), 0.5 + 0.25 * N11);
+    ExpectNear(second.S21(), 0.25 * N21);
+}
+
+TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
+    TMeasured channel;
+    TRange& range = *channel.Range;
+    int points = 0, sweeps = 0, updates = 0;
+    range.OnPointDone.Set([&] { ++points; });
+    range.OnSweepDone.Set([&] { ++sweeps; });
+    range.OnDataUpdated.Set([&] { ++updates; });
+    range.FinishPoint(0, 1);
+    EXPECT_EQ(range.CurrentPoint, 1);
+    range.Busy = true;
+    range.FinishPoint(0, 0);
+    range.Busy = false;
+    EXPECT_EQ(points, 1);
+    range.SetPortExtensionsEnabled(true);
+    EXPECT_EQ(std::tie(points, sweeps, updates), std::make_tuple(1, 1, 1));
+
+    // Both sources of a four-port analyzer belong to a point.
+    TChannel four(7);
+    int done = 0;
+    four.Range->OnPointDone.Set([&] { ++done; });
+    four.Range->SetPortExtensionsEnabled(true);
+    four.Range->SetPortExtension(2, 0.5e-9 / four.Range->Points().Frequency[0] * 1000);  // half a turn
+    four.Range->SetPointCorrectedValue(2, 0, 1, 0);
+    four.Range->SetPointCorrectedValue(2, 1, 1, 0);
+    four.Range->FinishPoint(0, 0);
+    EXPECT_EQ(done, 0);
+    four.Range->FinishPoint(1, 0);
+    EXPECT_EQ(done, 1);
+    ExpectNear(four.Range->Points().Result.At(2, 0, 0), -1);
+    ExpectNear(four.Range->Points().Result.At(2, 1, 0), -1);
+    EXPECT_FALSE(four.Range->Points().Result.Has(0, 0));
+}
+
+TEST(Simulation, MeasuredDataComeBackFromTheirBlock) {
+    TMeasured channel({0.5, -0.25}, 0.125), other;
+    channel.Range->SetPointLevel(0, 1, -7.5);
+    const QByteArray block = channel.Range->WritePointData();
+    EXPECT_EQ(block.size(), 64);
+    EXPECT_TRUE(other.Range->ReadPointData(block));
+    EXPECT_EQ(other.S11(), TComplex(0.5, -0.25));
+    EXPECT_EQ(other.S21(1), TComplex(0.125));
+    EXPECT_EQ(other.Range->GetPointLevel(0, 1), -7.5);
+    EXPECT_FALSE(other.Range->ReadPointData(block.first(32)));
+}
+
+TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
+    const TNetworkFile line(Line);
+    TChannel channel;
+    TRange& range = *channel.Range;
+    TFixtParam network;
+    ASSERT_TRUE(range.LoadTouchstoneRemote(line.Name, network, true));
+    EXPECT_EQ(channel.Changes, 4);  // start, stop, points, and all together
+    EXPECT_EQ(channel.Restarts, 1);
+    EXPECT_EQ(range.Settings().MinFrequency, 200);
+    EXPECT_EQ(range.Settings().MaxFrequency, 1100);
+    EXPECT_EQ(range.PointCount(), 91);
+    range.SetPointsFromNetwork(network);
+    ExpectNear(range.Points().Result.At(1, 0, 30), std::polar(0.5, -2 * pi * 0.5));
+
+    std::vector<double> hz;
+    std::vector<TComplex> values(20);
+    for (int i = 0; i < 20; ++i) hz.push_back(1e6 * std::pow(1.3, i));
+    network.SetOnePortData(hz, values);
+    range.AdaptToNetwork(network);
+    EXPECT_EQ(range.Settings().SweepMode, TSweepMode::LOG);
+    network.SetOnePortData(std::span(hz).first(2), std::span(values).first(2));
+    range.AdaptToNetwork(network);
+    EXPECT_EQ(range.Settings().SweepMode, TSweepMode::LIN);
+}
+
+}  // namespace
