@@ -55,10 +55,11 @@ public:
 
     TEvent<> OnChange;   // a setting has changed
     TEvent<> OnRestart;  // the measured data are no longer valid
-    TEvent<>
-        OnPointsBuilt;     // a new list exists, without corrections: the place to call BuildCalRange, BuildPowerAdjust
-    TEvent<> OnPointDone;  // the results of CurrentPoint are final
-    TEvent<> OnSweepDone;  // those of all points
+    // There is a new list, without user calibration and power correction. The handler gives them to it, with
+    // BuildCalRange and BuildPowerAdjust, and changes no setting.
+    TEvent<> OnPointsBuilt;
+    TEvent<> OnPointDone;    // the results of CurrentPoint are final
+    TEvent<> OnSweepDone;    // those of all points
     TEvent<> OnDataUpdated;  // results have changed without OnPointDone for each, or a batch of answers is in
 
     // ---- Update and sweep
