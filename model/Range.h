@@ -84,7 +84,6 @@ public:
     void SetPowerMeasurementPort(int s);
     bool VCOCalibrationMode() const noexcept { return FVCOCalibrationMode; }
     void SetVCOCalibrationMode(bool value) noexcept;
-    int VCOCalibrationState() const noexcept { return FVCOCalibrationState; }  // points of the first VCO table
 
     bool Busy = false;          // answers are dropped
     int CurrentPoint = 0;       // finished last
@@ -311,11 +310,9 @@ public:
     void BuildPowerAdjust(const TPowerAdjust& source);
     double PointOutputPower(int i, bool userPowerCorrectionDisabled) const;
 
-    // ---- Lists for adjustments, made at once. They last until the next RebuildPoints
+    // ---- The list for the adjustment of the frequency offset, made at once. It lasts until the next RebuildPoints
 
     void BuildOffsetAdjustPoints(double center);
-    void BuildStartupCalibrationPoints();
-    void BuildVCOCalibrationPoints();
 
     int FindMaxLevelPoint(int r) const;
     double MaxLevelPointFrequency() const;
@@ -395,7 +392,6 @@ private:
     bool FPowerMeasurement = false;
     int FPowerMeasurementPort = 0;
     bool FVCOCalibrationMode = false;
-    int FVCOCalibrationState = 0;
 
     unsigned FStale = StaleList;
     uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;

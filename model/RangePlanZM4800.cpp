@@ -220,7 +220,7 @@ TPointSettings TRange::PlanZM4800Offsets(double center, const std::vector<double
         };
         const auto heterodyne = synth.PlanHeterodynePoint(
             heterodyneChannel, atPort(1, offsets[i]) + Instrument().DeviceIntermediateFrequency(), 0);
-        double tolerance = Instrument().DeviceIFAccuracy();
+        double tolerance = std::max(Instrument().DeviceIFAccuracy(), 1e-9);
         auto found = signal(tolerance);
         // A point that nothing can reach keeps its frequency and gets no setting.
         if (!heterodyne || (!found && !signal(f))) continue;

@@ -43,8 +43,11 @@ std::vector<double> TRange::WantedFrequencies() {
         const auto most = static_cast<size_t>(Instrument().Device.MaxPoints());
         for (const TSegment& segment : FSettings.Segments) {
             FSegmentFirst.push_back(static_cast<int>(wanted.size()));
-            const double step = segment.Points > 1 ? (segment.Stop - segment.Start) / (segment.Points - 1) : 0;
-            for (int i = 0; i < segment.Points && wanted.size() < most; ++i) wanted.push_back(segment.Start + i * step);
+            const int last = segment.Points - 1;
+            for (int i = 0; i <= last && wanted.size() < most; ++i)
+                wanted.push_back(i == 0      ? segment.Start
+                                 : i == last ? segment.Stop
+                                             : segment.Start + i * (segment.Stop - segment.Start) / last);
         }
         return wanted;
     }

@@ -70,7 +70,7 @@ double TRange::GetPointTime(int i) const {
 }
 
 double TRange::GetSweepTime() const {
-    return IsZeroSpan() ? GetPointTime(PointCount() - 1) : 0;
+    return IsZeroSpan() ? GetPointTime(GetPoints() - 1) : 0;
 }
 
 void TRange::ChangeFrequencies(double start, double stop) {
@@ -186,7 +186,7 @@ void TRange::SetPointDelay(double ms) {
 }
 
 void TRange::SetSweepTime(double ms) {
-    if (IsZeroSpan()) SetPointDelay(ms / PointCount() - MeasuringTime());
+    if (IsZeroSpan()) SetPointDelay(ms / GetPoints() - MeasuringTime());
 }
 
 void TRange::SetReverseScan(bool value) {
