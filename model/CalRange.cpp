@@ -1,6 +1,6 @@
 #include "model/CalRange.h"
 
-#include <algorithm>
+#include <cmath>
 
 #include "foundation/ComplexMaths.h"
 #include "model/Intervals.h"

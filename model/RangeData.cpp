@@ -3,7 +3,6 @@
 
 #include "foundation/ByteBlocks.h"
 #include "foundation/Files.h"
-#include "foundation/TextConversions.h"
 #include "model/Range.h"
 
 // The results of the points: how they follow from the corrected values, and other places that they come from.

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"

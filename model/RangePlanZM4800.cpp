@@ -4,7 +4,6 @@
 #include <system_error>
 #include <thread>
 
-#include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
 #include "model/SetterRules.h"

@@ -1,7 +1,5 @@
 #include "model/SegmentTable.h"
 
-#include <algorithm>
-
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"

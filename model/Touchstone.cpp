@@ -5,7 +5,6 @@
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/NumericHelpers.h"
-#include "foundation/TextConversions.h"
 #include "model/FixtParam.h"
 
 // Touchstone files, version 1, of one or two ports. Only S-parameters; the reference resistance is not looked at.
