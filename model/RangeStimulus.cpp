@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "foundation/Errors.h"
+#include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
@@ -12,15 +12,11 @@
 
 namespace {
 
-struct TSweepModeName {
-    TSweepMode Mode;
-    QLatin1StringView Name;
-};
-constexpr TSweepModeName SweepModeNames[] = {{TSweepMode::LIN, QLatin1StringView("LIN")},
-                                             {TSweepMode::LOG, QLatin1StringView("LOG")},
-                                             {TSweepMode::VVM, QLatin1StringView("VVM")},
-                                             {TSweepMode::SEGM, QLatin1StringView("SEGM")},
-                                             {TSweepMode::POW, QLatin1StringView("POW")}};
+constexpr TKeyword<TSweepMode> SweepModeNames[] = {{QLatin1StringView("LIN"), TSweepMode::LIN},
+                                                   {QLatin1StringView("LOG"), TSweepMode::LOG},
+                                                   {QLatin1StringView("VVM"), TSweepMode::VVM},
+                                                   {QLatin1StringView("SEGM"), TSweepMode::SEGM},
+                                                   {QLatin1StringView("POW"), TSweepMode::POW}};
 
 // The slope never lifts the power above this at the end of the sweep.
 constexpr double StrongestWithSlope = 3;  // dBm
@@ -44,9 +40,7 @@ double TRange::GetMaxPowerLimit() const {
 }
 
 QString TRange::GetSweepModeName() const {
-    for (const auto& [mode, name] : SweepModeNames)
-        if (mode == FSettings.SweepMode) return name;
-    return {};
+    return KeywordOf(SweepModeNames, FSettings.SweepMode);
 }
 
 bool TRange::IsZeroSpan() const noexcept {
@@ -155,9 +149,7 @@ void TRange::SetSweepMode(TSweepMode mode) {
 }
 
 void TRange::SetSweepModeName(const QString& name) {
-    for (const auto& [mode, word] : SweepModeNames)
-        if (name.startsWith(word, Qt::CaseInsensitive)) return SetSweepMode(mode);
-    throw TAbortError(206, QStringLiteral("Invalid sweep type specifier"));
+    SetSweepMode(ParseKeyword(SweepModeNames, name, 206, QStringLiteral("Invalid sweep type specifier")));
 }
 
 void TRange::SetIFBW(int hz) {
