@@ -41,6 +41,7 @@ bool ReadExactly(TAbstractUSBIO& device, uint32_t address, std::span<uint8_t> by
 
 void TDevInfo::Close() {
     Device->Close();
+    Lock.Release();
 }
 
 std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted) {
@@ -48,7 +49,12 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
     for (const TUsbName& name : ListUsbNames(route)) {
         if (ProgramFinalizing) break;
         if (name.Ids && !wanted(*name.Ids)) continue;
-        TDevInfo info{.Name = name.Name, .Device = MakeTransport(route)};
+        TDevInfo info{.Name = name.Name};
+        if (route.Kind == TUsbRoute::TKind::Local) {
+            info.Lock = LockDevice(name.Name);
+            if (!info.Lock) continue;
+        }
+        info.Device = MakeTransport(route);
         if (!info.Device->Open(name.Name)) {
             if (!name.Ids) break;  // devices known by number: this was the last one
             continue;

@@ -10,11 +10,13 @@
 #include <tuple>
 #include <vector>
 
+#include "foundation/InstanceLock.h"
 #include "instrument/UsbIo.h"
 
-// A USB device that this program has found and opened.
+// A USB device that this program has found and opened. Until it is closed, no other instance of the program takes it.
 struct TDevInfo {
     QByteArray Name{};
+    TInstanceLock Lock{};  // outlives the open device
     std::shared_ptr<TAbstractUSBIO> Device{};
     TUsbIds Ids{};
     int Row = 0;           // of KnownDevices
@@ -23,8 +25,8 @@ struct TDevInfo {
     void Close();
 };
 
-// Opens the attached devices whose ids `wanted` accepts, except those that another program uses. Blocks, as everything
-// here.
+// Opens the attached devices whose ids `wanted` accepts, except those that another instance of the program uses.
+// Blocks, as everything here.
 std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted);
 
 // Which analyzers may be taken, copied from the settings for the thread that looks for one.
