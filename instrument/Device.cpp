@@ -30,8 +30,15 @@ QString SettingsFile() {
 
 void TDevice::LoadSettings() {
     const TStartOptions& options = StartOptions();
+    try {
+        ReadSettings(TFastIni(SettingsFile()));
+    } catch (const TFileError& error) {
+        ReportError(error.Text);
+    }
     if (options.CommandLineSerialGiven) FAnalyzerSerial = options.CommandLineSerial;
-    const TFastIni ini(SettingsFile());
+}
+
+void TDevice::ReadSettings(const TFastIni& ini) {
     FAutoDetect = ini.ReadBool(CommonSection, AutoDetectKey, true);
     FDemoLocked = ini.ReadBool(CommonSection, DemoLockedKey, false);
     FDemoMode = ini.ReadBool(CommonSection, DemoModeKey, false) && !FDemoLocked;
@@ -39,8 +46,7 @@ void TDevice::LoadSettings() {
     if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
     FMaxPoints = Kind() == TModelKind::ZM4800 ? 16001 : 200001;
     // The upper half of the serial numbers stands in the file as negative numbers.
-    if (!options.CommandLineSerialGiven)
-        FAnalyzerSerial = static_cast<uint32_t>(ini.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
+    FAnalyzerSerial = static_cast<uint32_t>(ini.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
     AutoSave = ini.ReadBool(CommonSection, AutoSaveKey, false);
 
     FRemoteUSBServerAddress = ini.ReadString(RemoteSection, RemoteAddressKey, DefaultAddress);

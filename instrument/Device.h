@@ -7,6 +7,8 @@
 
 #include "foundation/Event.h"
 
+class TFastIni;
+
 // How a model presents itself on USB before its signal processor runs (boot) and after (running), and the names of the
 // firmware images that it may need: the usual one, the one for instruments with the second vendor id, and the one for
 // instruments whose product id has bit 15 set. Models that share a product id differ in the release only.
@@ -44,7 +46,7 @@ public:
     explicit TDevice(int modelIndex);
 
     // Reads System/Setup.dat, once, before anything else; what is missing there has its default. The serial number of
-    // the command line wins. Throws TFileError when the file is there but cannot be read.
+    // the command line wins. A file that cannot be read is reported, and the program starts with the defaults.
     void LoadSettings();
     // Throws TFileError when the file could not be written: the old one is whole then.
     void SaveSettings();
@@ -115,6 +117,8 @@ public:
     TEvent<bool> OnConnectWanted;
 
 private:
+    void ReadSettings(const TFastIni& ini);
+
     int FModelIndex = 0;
     bool FModelChanged = false;
     int FMaxPoints = 16001;

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 
+#include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 
@@ -80,6 +82,19 @@ TEST_F(DeviceSettingsTest, TakeOnlyWhatMakesSense) {
         EXPECT_EQ(device.DemoMode(), test.DemoMode);
         EXPECT_EQ(device.RemoteUSBServerPort(), 3315);
     }
+}
+
+TEST_F(DeviceSettingsTest, StartWithDefaultsWhenTheFileCannotBeRead) {
+    ASSERT_TRUE(QDir().mkpath(FFile));
+    QString reported;
+    SetErrorReporter([&](const QString& text) { reported = text; });
+    TDevice device;
+    device.LoadSettings();
+    SetErrorReporter({});
+    EXPECT_FALSE(reported.isEmpty());
+    EXPECT_EQ(device.ModelIndex(), 0);
+    EXPECT_THROW(device.SaveSettings(), TFileError);
+    QDir().rmdir(FFile);
 }
 
 // Else the first start could drive somebody else's analyzer.
