@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <random>
 
@@ -110,7 +111,8 @@ TEST_F(ScannerThreads, AnotherModelChangesTheSettingsOnly) {
 TEST_F(ScannerThreads, ConnectsToWhatArrives) {
     const auto link = MakeLink();
     EXPECT_FALSE(RunTask(link->Connect()));
-    EXPECT_TRUE(WaitUntil([&] { return Server.TakeRequests().size() > 0; }));
+    constexpr int subscribe = 18;
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::count(Server.TakeRequests(), subscribe) > 0; }));
     Server.Plug(0, TUsbIds{0x1234, 0x0009, 0x0101});
     EXPECT_TRUE(Comes("devices"));
     Server.Plug(0);
