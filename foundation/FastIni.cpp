@@ -13,6 +13,9 @@ namespace {
 
 constexpr QByteArrayView ByteOrderMark("\xEF\xBB\xBF");
 
+// So many are searched faster than any index is made.
+constexpr qsizetype FewItems = 16;
+
 constexpr int8_t NoDigit = -1;
 constexpr auto HexDigits = [] {
     std::array<int8_t, 256> digits{};
@@ -43,6 +46,11 @@ T& TFastIni::TNamedList<T>::Append(T item) {
 template <class T>
 T* TFastIni::TNamedList<T>::Find(QByteArrayView name) const {
     const qsizetype size = std::ssize(FItems);
+    if (FIndexed == 0 && size <= FewItems) {
+        const auto found = std::find_if(FItems.rbegin(), FItems.rend(),
+                                        [&](const T& item) { return item.NameSize >= 0 && item.Name() == name; });
+        return found == FItems.rend() ? nullptr : &*found;
+    }
     if (FIndexed < size) FLast.reserve(size);
     while (FIndexed < size) {
         const T& item = FItems[static_cast<size_t>(FIndexed++)];
@@ -57,12 +65,14 @@ T* TFastIni::TNamedList<T>::Find(QByteArrayView name) const {
 
 template <class T>
 void TFastIni::TNamedList<T>::RemoveFound(T& item) {
-    const auto last = FLast.find(item.Name());
-    const qsizetype earlier = FEarlier.take(*last);
-    if (earlier == 0)
-        FLast.erase(last);
-    else
-        *last = earlier;
+    if (FIndexed != 0) {
+        const auto last = FLast.find(item.Name());
+        const qsizetype earlier = FEarlier.take(*last);
+        if (earlier == 0)
+            FLast.erase(last);
+        else
+            *last = earlier;
+    }
     item = {};
     item.NameSize = TItem::Removed;
     --FCount;

@@ -86,7 +86,7 @@ private:
     private:
         mutable std::vector<T> FItems;
         qsizetype FCount = 0;  // without the removed ones
-        // Made by searches, for the first FIndexed items. Places are counted from 1; 0 is none.
+        // Made by searches in longer lists, for the first FIndexed items. Places are counted from 1; 0 is none.
         mutable QHash<QByteArrayView, qsizetype> FLast;
         mutable QHash<qsizetype, qsizetype> FEarlier;  // from an item to the one of the same name before it
         mutable qsizetype FIndexed = 0;

@@ -53,21 +53,27 @@ TEST_F(SettingsFile, ReadsWhatItWroteAndWritesOneFixedForm) {
 }
 
 TEST_F(SettingsFile, TheLastLineOfANameCountsAndItsRemovalUncoversTheOneBefore) {
-    Put("[A]\nK=1\n[S]\nK=1\nK=2\n[A]\nK=3\n");
-    TFastIni ini(Path);
     const QString a = QStringLiteral("A");
-    ini.WriteInteger(S, K, 3);
-    for (const int expected : {3, 2, 1, 0}) {
-        EXPECT_EQ(ini.ReadInteger(S, K, 0), expected);
-        ini.DeleteKey(S, K);
+    for (const int others : {0, 100}) {  // short lists are searched, long ones have an index
+        QByteArray text = "[A]\nK=1\n[S]\n";
+        for (int i = 0; i < others; ++i) text += "Other" + QByteArray::number(i) + "=0\n";
+        text += "K=1\nK=2\n[A]\nK=3\n";
+        for (int i = 0; i < others; ++i) text += "[Other" + QByteArray::number(i) + "]\n";
+        Put(text);
+        TFastIni ini(Path);
+        ini.WriteInteger(S, K, 3);
+        for (const int expected : {3, 2, 1, 0}) {
+            EXPECT_EQ(ini.ReadInteger(S, K, 0), expected);
+            ini.DeleteKey(S, K);
+        }
+        EXPECT_EQ(ini.SectionExists(S), others > 0) << "a section without lines is gone";
+        for (const int expected : {3, 1, 0}) {
+            EXPECT_EQ(ini.ReadInteger(a, K, 0), expected);
+            ini.EraseSection(a);
+        }
+        ini.UpdateFile();
+        EXPECT_EQ(QFileInfo::exists(Path), others > 0) << "a store without sections has no file";
     }
-    EXPECT_FALSE(ini.SectionExists(S)) << "a section without lines is gone";
-    EXPECT_EQ(ini.ReadInteger(a, K, 0), 3);
-    ini.EraseSection(a);
-    EXPECT_EQ(ini.ReadInteger(a, K, 0), 1);
-    ini.EraseSection(a);
-    ini.UpdateFile();
-    EXPECT_FALSE(QFileInfo::exists(Path)) << "a store without sections has no file";
 }
 
 TEST_F(SettingsFile, DefaultsStandForWhatIsMissingOrNoSuchValue) {
