@@ -314,7 +314,7 @@ private:
 
     // The steps of the processing.
     TFormatRules FormatRules() const;
-    TFrequencyGrid FrequencyGrid() const;
+    TLinearSweep LinearSweep() const;
     double CableLoss() const;  // dB per second of travel
     void MeasurePoints(int first, int last);
     void ApplyGatingAndTransform();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
@@ -42,24 +41,27 @@ struct TTraceStatistics {
     double PeakToPeak = 0;
 };
 
-// Abscissas of a curve never fall, or never rise. Values that are not finite are no values.
+// Abscissas never fall, or never rise. Values that are not finite are passed over; what has no other values gives none.
 //
-// Searches work on places: point numbers with a fraction, which grow from the left to the right end of any axis.
-// Smallest and largest values are known for runs of points, so that a search steps over runs that hold nothing for it.
+// Searches work on places: point numbers with a fraction, which grow from the left to the right end of any axis. The
+// smallest and largest values of runs of points are known, so that a search steps over the runs that hold nothing for
+// it.
 class TTraceCurve {
 public:
-    TTraceCurve(const TTraceAxis& axis, std::vector<double> x, std::vector<double> y);
+    TTraceCurve() = default;
+    TTraceCurve(std::vector<double> x, std::vector<double> y);
 
-    const TTraceAxis& Axis() const noexcept { return FAxis; }
     int Count() const noexcept { return static_cast<int>(FY.size()); }
     std::span<const double> X() const noexcept { return FX; }
-    std::span<const double> Y() const noexcept { return FY; }
+    std::span<const double> Y() const noexcept { return FY; }  // what is not finite is not a number
 
     double PlaceOf(double x) const noexcept;  // limited to the curve
-    double XAt(double place) const noexcept;
+    double XAt(double place) const noexcept;  // interpolated
     double YAt(double place) const noexcept;
+    // The points between two abscissas, in either order, both included.
+    TPointRun PointsBetween(double x1, double x2) const noexcept;
 
-    // The part of the curve between two places, with the interpolated values at both.
+    // A part of the curve: its points, and the interpolated values at both ends.
     struct TPart {
         double From = 0;
         double To = 0;
@@ -77,11 +79,64 @@ public:
 
     // Points that stand out by the excursion from the valleys (or hills) on both sides, from left to right.
     std::vector<int> Peaks(double excursion, TPolarity polarity, TPart part) const;
-    // Places where the curve passes the target. With `wraps`, steps of more than 180 are none.
-    std::vector<double> Crossings(double target, TPolarity transition, bool wraps, TPart part) const;
+    // Places where the curve passes the target. A step of more than `longestStep` passes nothing.
+    std::vector<double> Crossings(double target, TPolarity transition, double longestStep, TPart part) const;
+    // The next place from `from` on, to the left or right, where the curve has risen or fallen to the level.
+    std::optional<double> Reach(double from, bool toTheRight, double level, bool rising) const;
+
+    // The smallest and largest value of some points; Low > High when they have none.
+    struct TBounds {
+        double Low;
+        double High;
+    };
+    TBounds Bounds(TPointRun points) const;
+
+    // Calls point(i) for the points of a run from left to right. It steps over blocks of which wanted(run, bounds) is
+    // false.
+    template <class TWanted, class TPoint>
+    void Visit(TPointRun points, TWanted&& wanted, TPoint&& point) const {
+        for (int i = points.First; i <= points.Last;) {
+            int skipped = 0;
+            int size = BlockSize;
+            for (const std::vector<TBounds>& level : FLevels) {
+                const TPointRun block{i, i + size - 1};
+                if (i % size != 0 || block.Last > points.Last || wanted(block, level[static_cast<size_t>(i / size)]))
+                    break;
+                skipped = size;
+                size *= BlockSize;
+            }
+            if (skipped == 0)
+                point(i++);
+            else
+                i += skipped;
+        }
+    }
+
+    // Visits points in the same way, and turns those into no numbers for which taken(i) is true.
+    template <class TWanted, class TTaken>
+    void TakeOut(TPointRun points, TWanted&& wanted, TTaken&& taken) {
+        bool changed = false;
+        Visit(points, wanted, [&](int i) {
+            if (taken(i)) {
+                Clear(i);
+                changed = true;
+            }
+            if (!changed || (i != points.Last && (i + 1) % BlockSize != 0)) return;
+            UpdateBlocks(i);
+            changed = false;
+        });
+    }
 
 private:
-    TTraceAxis FAxis;
+    static constexpr int BlockSize = 32;
+
+    double Value(int i) const noexcept { return FY[static_cast<size_t>(i)]; }
+    void Clear(int i) noexcept;
+    void UpdateBlock(size_t level, size_t block);
+    void UpdateBlocks(int point);
+    std::optional<TExtreme> Extreme(TPart part, bool maximum) const;
+
     std::vector<double> FX;
     std::vector<double> FY;
+    std::vector<std::vector<TBounds>> FLevels;  // of blocks of points, of blocks of such blocks ...
 };

@@ -5,57 +5,47 @@
 #include "foundation/ComplexMaths.h"
 #include "traces/TraceSettings.h"
 
-// From complex values to the numbers of a chart: conversion, display formats, smoothing, hold. All of it serves traces,
-// memories and exports alike: it takes values and settings, never a trace. A *pair* is a complex value that carries two
-// display numbers, the first in the real part.
+// From complex values to the numbers of a chart. It serves traces, memories and exports alike: it takes values and
+// settings, never a trace. A *pair* is a complex value that carries two display numbers, the first in the real part.
 
-// Whether a wave comes back to the port that sent it: only such values are reflection coefficients.
+// Whether a wave is measured at the port that sent it.
 bool IsReflection(const TTraceSettings& settings) noexcept;
 
+// Formats that show two numbers of a point.
 constexpr bool IsPairFormat(TTraceFormat format) noexcept {
     return format >= TTraceFormat::SLIN;
 }
-// Whether a point's number depends on the point before it.
+// Formats in which the number of a point depends on the point before it.
 constexpr bool DependsOnNeighbours(TTraceFormat format) noexcept {
     return format == TTraceFormat::UPH || format == TTraceFormat::GDEL;
 }
 
 // What turns a complex value into display numbers.
 struct TFormatRules {
-    TTraceFormat Format = TTraceFormat::MLOG;
-    bool Convert = false;  // to impedance, admittance ...
-    TConversionType Conversion = TConversionType::Impedance;
-    bool Reflection = true;
-    double ReceiverZ = 50;  // ohm
-    double SourceZ = 50;
-    bool Milliwatts = false;  // a linear magnitude is shown as power
+    // `milliwatts`: linear magnitudes are shown as powers. Impedances in ohm.
+    TFormatRules(const TTraceSettings& settings, bool milliwatts, double receiverZ, double sourceZ) noexcept;
 
-    // The conversion of the settings, where they ask for one and the format has room for it.
-    TFormatRules(const TTraceSettings& settings, double receiverZ, double sourceZ) noexcept;
+    TTraceFormat Format;
+    TConversionType ConversionType;
+    bool Convert;  // only where the parameter can be converted, and the format has room for it
+    bool Reflection;
+    bool Milliwatts;
+    double ReceiverZ;
+    double SourceZ;
 };
 
-TComplex ConvertValue(const TFormatRules& rules, TComplex value) noexcept;
+TComplex ConvertValue(const TFormatRules& rules, const TComplex& value) noexcept;
 
-// Pairs for the points first..last of `in`. `frequency` is needed by the group delay only, in MHz; empty where there is
-// none. Phases go on from the pair before `first`.
-void FormatPoints(const TFormatRules& rules, std::span<const double> frequency, std::span<const TComplex> in,
+// The pairs of the points first..last. Their frequencies, in MHz, serve the group delay: without any it is 0. An
+// expanded phase goes on from the pair before `first`.
+void FormatPoints(const TFormatRules& rules, std::span<const double> frequencies, std::span<const TComplex> in,
                   std::span<TComplex> out, int first, int last);
 
-// The two numbers that a readout shows of a pair: as it is in formats with one number.
-TComplex ReadoutPair(TTraceFormat format, double receiverZ, TComplex pair) noexcept;
+// The two numbers that a readout shows of a pair: the pair itself in formats with one number.
+TComplex ReadoutPair(TTraceFormat format, double receiverZ, const TComplex& pair) noexcept;
+
+// The pair that a hold keeps of two. What is no number never replaces one.
+TComplex HeldPair(THoldType type, TTraceFormat format, const TComplex& held, const TComplex& now) noexcept;
 
 // In (-180, 180].
 double WrapPhase(double degrees) noexcept;
-
-// How many points on each side of a point its smoothed value takes in.
-int SmoothingReach(int count, double aperturePercent) noexcept;
-
-// The weighted mean over 2 reach + 1 points, for the points first..last; O(last - first + reach). A point's result does
-// not depend on the range that is asked for. Numbers that are not finite are left out.
-void SmoothPairs(TTraceFormat format, int reach, std::span<const TComplex> in, std::span<TComplex> out, int first,
-                 int last);
-// The same for complex values, where near zero means that there is no value.
-void SmoothValues(int reach, std::span<const TComplex> in, std::span<TComplex> out);
-
-// The one of two pairs that a hold keeps.
-TComplex HeldPair(THoldType type, TTraceFormat format, TComplex held, TComplex now) noexcept;

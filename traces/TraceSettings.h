@@ -56,3 +56,10 @@ struct TTraceSettings {
     TPolarity FunctionPeakPolarity = TPolarity::Positive;
     TPolarity FunctionTargetTransition = TPolarity::Both;
 };
+
+// Takes over what to measure and tells whether it is something else than before. Modes that name one quantity bring
+// their own ports; a mode that does not exist changes nothing.
+bool TakeParameter(TTraceSettings& settings, TMeasMode mode, int rport, int sport) noexcept;
+
+// S-parameters alone can be calibrated and converted to impedances. One with equal ports is a reflection.
+bool IsSParameter(const TTraceSettings& settings) noexcept;

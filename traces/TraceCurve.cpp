@@ -1,0 +1,282 @@
+#include "traces/TraceCurve.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "foundation/TextConversions.h"
+
+namespace {
+
+constexpr double Infinity = std::numeric_limits<double>::infinity();
+
+// Comparisons leave out what is not a number.
+void Include(TTraceCurve::TBounds& bounds, double low, double high) noexcept {
+    if (low < bounds.Low) bounds.Low = low;
+    if (high > bounds.High) bounds.High = high;
+}
+
+double ValueAt(std::span<const double> values, double place) noexcept {
+    if (values.empty()) return 0;
+    const size_t i =
+        std::min(static_cast<size_t>(Limit(ToInt(place), 0, std::numeric_limits<int>::max())), values.size() - 1);
+    const double rest = place - static_cast<double>(i);
+    return rest > 0 && i + 1 < values.size() ? values[i] + rest * (values[i + 1] - values[i]) : values[i];
+}
+
+// The points strictly between the ends.
+TPointRun PointsInside(TTraceCurve::TPart part) noexcept {
+    return {ToInt(std::floor(part.From)) + 1, ToInt(std::ceil(part.To)) - 1};
+}
+
+}  // namespace
+
+// ---- Axis
+
+double TTraceAxis::At(double fraction) const noexcept {
+    fraction = Limit(fraction, 0.0, 1.0);
+    if (fraction == 1 && Scale != TScale::Point) return Last;
+    switch (Scale) {
+        case TScale::Linear:
+            return First + fraction * (Last - First);
+        case TScale::Logarithmic:
+            return First * std::pow(Last / First, fraction);
+        case TScale::Point:
+            break;
+    }
+    return First;
+}
+
+double TTraceAxis::Fraction(double x) const noexcept {
+    if (Scale == TScale::Point || First == Last) return 0;
+    const double fraction =
+        Scale == TScale::Logarithmic ? std::log(x / First) / std::log(Last / First) : (x - First) / (Last - First);
+    return Limit(fraction, 0.0, 1.0);
+}
+
+double TTraceAxis::Clamp(double x) const noexcept {
+    return Limit(x, std::min(First, Last), std::max(First, Last));
+}
+
+// ---- Places
+
+TTraceCurve::TTraceCurve(std::vector<double> x, std::vector<double> y) : FX(std::move(x)), FY(std::move(y)) {
+    for (double& value : FY)
+        if (!std::isfinite(value)) value = std::numeric_limits<double>::quiet_NaN();
+    for (size_t blocks = FY.size() / BlockSize; blocks > 0; blocks /= BlockSize) {
+        FLevels.emplace_back(blocks);
+        for (size_t i = 0; i < blocks; ++i) UpdateBlock(FLevels.size() - 1, i);
+    }
+}
+
+// Blocks at the end that would not be full do not exist: nobody steps over them.
+void TTraceCurve::UpdateBlock(size_t level, size_t block) {
+    TBounds bounds{Infinity, -Infinity};
+    for (size_t i = block * BlockSize; i < (block + 1) * BlockSize; ++i) {
+        if (level == 0)
+            Include(bounds, FY[i], FY[i]);
+        else
+            Include(bounds, FLevels[level - 1][i].Low, FLevels[level - 1][i].High);
+    }
+    FLevels[level][block] = bounds;
+}
+
+void TTraceCurve::UpdateBlocks(int point) {
+    size_t block = static_cast<size_t>(point);
+    for (size_t level = 0; level < FLevels.size(); ++level) {
+        block /= BlockSize;
+        if (block >= FLevels[level].size()) return;
+        UpdateBlock(level, block);
+    }
+}
+
+void TTraceCurve::Clear(int i) noexcept {
+    FY[static_cast<size_t>(i)] = std::numeric_limits<double>::quiet_NaN();
+}
+
+double TTraceCurve::PlaceOf(double x) const noexcept {
+    if (Count() < 2) return 0;
+    const bool falls = FX.front() > FX.back();
+    const auto before = [falls](double a, double b) { return falls ? a > b : a < b; };
+    const size_t i = static_cast<size_t>(std::lower_bound(FX.begin(), FX.end(), x, before) - FX.begin());
+    if (i == 0) return 0;
+    if (i == FX.size()) return static_cast<double>(i - 1);
+    return static_cast<double>(i - 1) + (x - FX[i - 1]) / (FX[i] - FX[i - 1]);
+}
+
+double TTraceCurve::XAt(double place) const noexcept {
+    return ValueAt(FX, place);
+}
+
+double TTraceCurve::YAt(double place) const noexcept {
+    return ValueAt(FY, place);
+}
+
+TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {
+    if (FX.empty()) return {};
+    // Ends that differ from a point by rounding alone take it in.
+    const double tolerance = 1e-9 * std::abs(FX.back() - FX.front());
+    const double low = std::min(x1, x2) - tolerance;
+    const double high = std::max(x1, x2) + tolerance;
+    const bool falls = FX.front() > FX.back();
+    const auto first = std::ranges::partition_point(FX, [&](double x) { return falls ? x > high : x < low; });
+    const auto end = std::partition_point(first, FX.end(), [&](double x) { return falls ? x >= low : x <= high; });
+    return {static_cast<int>(first - FX.begin()), static_cast<int>(end - FX.begin()) - 1};
+}
+
+TTraceCurve::TPart TTraceCurve::Between(double x1, double x2) const noexcept {
+    const double a = PlaceOf(x1), b = PlaceOf(x2);
+    return {std::min(a, b), std::max(a, b)};
+}
+
+// ---- Extremes and statistics
+
+TTraceCurve::TBounds TTraceCurve::Bounds(TPointRun points) const {
+    TBounds bounds{Infinity, -Infinity};
+    const auto include = [&](TPointRun, const TBounds& block) {
+        Include(bounds, block.Low, block.High);
+        return false;
+    };
+    Visit(points, include, [&](int i) { Include(bounds, Value(i), Value(i)); });
+    return bounds;
+}
+
+std::optional<TTraceCurve::TExtreme> TTraceCurve::Maximum(TPart part) const {
+    return Extreme(part, true);
+}
+
+std::optional<TTraceCurve::TExtreme> TTraceCurve::Minimum(TPart part) const {
+    return Extreme(part, false);
+}
+
+std::optional<TTraceCurve::TExtreme> TTraceCurve::Extreme(TPart part, bool maximum) const {
+    const TPointRun inner = PointsInside(part);
+    const TBounds bounds = Bounds(inner);
+    const double best = maximum ? bounds.High : bounds.Low;
+    std::optional<TExtreme> extreme;
+    const auto offer = [&](double place, double value) {
+        if (std::isnan(value) || (extreme && !(maximum ? value > extreme->Value : value < extreme->Value))) return;
+        extreme = {place, value};
+    };
+    if (Count() == 0) return extreme;
+    offer(part.From, YAt(part.From));
+    if (bounds.Low <= bounds.High) {
+        int first = -1;
+        const auto mayHold = [&](TPointRun, const TBounds& block) {
+            return first < 0 && (maximum ? block.High >= best : block.Low <= best);
+        };
+        Visit(inner, mayHold, [&](int i) {
+            if (first < 0 && Value(i) == best) first = i;
+        });
+        offer(first, best);
+    }
+    offer(part.To, YAt(part.To));
+    return extreme;
+}
+
+TTraceStatistics TTraceCurve::Statistics(TPart part) const {
+    if (Count() == 0) return {};
+    const TPointRun inner = PointsInside(part);
+    const auto forEach = [&](auto&& take) {
+        const auto takeNumber = [&](double value) {
+            if (!std::isnan(value)) take(value);
+        };
+        takeNumber(YAt(part.From));
+        for (int i = inner.First; i <= inner.Last; ++i) takeNumber(Value(i));
+        if (part.To > part.From) takeNumber(YAt(part.To));
+    };
+    double count = 0, sum = 0, squares = 0;
+    TBounds bounds{Infinity, -Infinity};
+    forEach([&](double value) {
+        ++count;
+        sum += value;
+        Include(bounds, value, value);
+    });
+    if (count == 0) return {};
+    const double mean = sum / count;
+    forEach([&](double value) { squares += (value - mean) * (value - mean); });
+    return {mean, count > 1 ? std::sqrt(squares / (count - 1)) : 0, bounds.High - bounds.Low};
+}
+
+// ---- Peaks and crossings
+
+std::vector<int> TTraceCurve::Peaks(double excursion, TPolarity polarity, TPart part) const {
+    excursion = std::abs(excursion);
+    std::vector<int> peaks;
+    // The walk looks for a top after a rise, for a bottom after a fall, and first of all for one of these. The highest
+    // and lowest point since the last turn are the next candidates.
+    enum class TTrend { None, Rise, Fall } trend = TTrend::None;
+    struct TCandidate {
+        int Point;
+        double Value;
+    } high{-1, -Infinity}, low{-1, Infinity};
+
+    const auto fallen = [&](double value) { return value < high.Value && high.Value - value >= excursion; };
+    const auto risen = [&](double value) { return value > low.Value && value - low.Value >= excursion; };
+    const auto matters = [&](TPointRun, const TBounds& block) {
+        return (trend != TTrend::Fall && (block.High > high.Value || fallen(block.Low))) ||
+               (trend != TTrend::Rise && (block.Low < low.Value || risen(block.High)));
+    };
+    Visit({ToInt(std::ceil(part.From)), ToInt(std::floor(part.To))}, matters, [&](int i) {
+        const double value = Value(i);
+        if (trend != TTrend::Fall && value > high.Value) high = {i, value};
+        if (trend != TTrend::Rise && value < low.Value) low = {i, value};
+        if (trend != TTrend::Fall && fallen(value)) {
+            if (trend == TTrend::Rise && polarity != TPolarity::Negative) peaks.push_back(high.Point);
+            trend = TTrend::Fall;
+            low = {i, value};
+        } else if (trend != TTrend::Rise && risen(value)) {
+            if (trend == TTrend::Fall && polarity != TPolarity::Positive) peaks.push_back(low.Point);
+            trend = TTrend::Rise;
+            high = {i, value};
+        }
+    });
+    return peaks;
+}
+
+std::vector<double> TTraceCurve::Crossings(double target, TPolarity transition, double longestStep, TPart part) const {
+    std::vector<double> places;
+    if (Count() == 0) return places;
+    const TPointRun inner = PointsInside(part);
+    // The neighbour on the left, which may be the interpolated end.
+    const double fromValue = YAt(part.From);
+    const auto placeBefore = [&](int i) { return i == inner.First ? part.From : i - 1.0; };
+    const auto valueBefore = [&](int i) { return i == inner.First ? fromValue : Value(i - 1); };
+
+    const auto step = [&](double place0, double value0, double place1, double value1) {
+        const bool rises = value0 < target && target <= value1;
+        const bool falls = value0 >= target && target > value1;
+        if (!(transition == TPolarity::Positive   ? rises
+              : transition == TPolarity::Negative ? falls
+                                                  : rises || falls) ||
+            std::abs(value1 - value0) > longestStep)
+            return;
+        const double place = place0 + (target - value0) / (value1 - value0) * (place1 - place0);
+        if (places.empty() || place > places.back() + 1e-9) places.push_back(place);
+    };
+    const auto mayCross = [&](TPointRun run, const TBounds& block) {
+        const double before = valueBefore(run.First);
+        return (block.Low < target || before < target) && (block.High >= target || before >= target);
+    };
+    Visit(inner, mayCross, [&](int i) { step(placeBefore(i), valueBefore(i), i, Value(i)); });
+    const int end = std::max(inner.First, inner.Last + 1);
+    step(placeBefore(end), valueBefore(end), part.To, YAt(part.To));
+    return places;
+}
+
+std::optional<double> TTraceCurve::Reach(double from, bool toTheRight, double level, bool rising) const {
+    const int direction = toTheRight ? 1 : -1;
+    double place0 = from, value0 = YAt(from);
+    const double next = toTheRight ? std::floor(from) + 1 : std::ceil(from) - 1;
+    for (int i = ToInt(next); i >= 0 && i < Count(); i += direction) {
+        const double value = Value(i);
+        if (rising ? value >= level : value <= level)
+            return std::isnan(value0) || value == value0 ? i
+                                                         : place0 + (level - value0) / (value - value0) * (i - place0);
+        if (std::isnan(value)) continue;
+        place0 = i;
+        value0 = value;
+    }
+    return std::nullopt;
+}

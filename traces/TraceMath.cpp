@@ -1,0 +1,180 @@
+#include "traces/TraceMath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr double LeastDecibel = -1000;
+constexpr double MostSWR = 10001;
+
+TComplex Divisor(const TComplex& z) noexcept {
+    return IsNearZero(z) ? TComplex(1e-12) : z;
+}
+
+double Decibel(const TComplex& z) noexcept {
+    // 20 log10 of the magnitude. A natural logarithm takes half the time.
+    return std::max(10 / std::numbers::ln10 * std::log(std::norm(z)), LeastDecibel);
+}
+
+double Phase(const TComplex& z) noexcept {
+    if (z == 0.0) return 0;
+    const double degrees = std::atan2(z.imag(), z.real()) * (180 / std::numbers::pi);
+    return degrees == -180 ? 180 : degrees;
+}
+
+double StandingWaveRatio(const TComplex& z) noexcept {
+    const double magnitude = std::abs(z);
+    const double ratio = (1 + magnitude) / std::abs(1 - magnitude);
+    return ratio > MostSWR ? MostSWR : ratio;
+}
+
+TComplex ImpedanceOfReflection(double z0, const TComplex& reflection) noexcept {
+    return z0 * Divide(1.0 + reflection, Divisor(1.0 - reflection));
+}
+
+template <class F>
+void FormatEach(const TFormatRules& rules, std::span<const TComplex> in, std::span<TComplex> out, int first, int last,
+                F&& number) {
+    for (size_t i = static_cast<size_t>(first); i <= static_cast<size_t>(last); ++i)
+        out[i] = number(rules.Convert ? ConvertValue(rules, in[i]) : in[i]);
+}
+
+// Whole turns are added so that each step is the shortest one.
+void ExpandPhase(const TFormatRules& rules, std::span<const TComplex> in, std::span<TComplex> out, int first,
+                 int last) {
+    double before = first > 0 ? out[static_cast<size_t>(first) - 1].real() : 0;
+    bool begun = first > 0 && std::isfinite(before);
+    FormatEach(rules, in, out, first, last, [&](const TComplex& z) {
+        double phase = Phase(z);
+        if (!std::isfinite(phase)) return phase;
+        if (begun) phase += 360 * std::floor((before + 180 - phase) / 360);
+        begun = true;
+        return before = phase;
+    });
+}
+
+void FormatGroupDelay(const TFormatRules& rules, std::span<const double> frequencies, std::span<const TComplex> in,
+                      std::span<TComplex> out, int first, int last) {
+    const auto phase = [&](size_t i) { return Phase(ConvertValue(rules, in[i])); };
+    const auto step = [&](size_t i) { return frequencies[i] - frequencies[i - 1]; };
+    const size_t count = frequencies.empty() ? 0 : in.size();
+    const size_t begin = static_cast<size_t>(first), end = static_cast<size_t>(last);
+    if (count < 2) {
+        std::fill(out.begin() + first, out.begin() + last + 1, TComplex());
+        return;
+    }
+    double before = phase(begin > 0 ? begin - 1 : 0);
+    for (size_t i = std::max<size_t>(begin, 1); i <= end; ++i) {
+        const double now = phase(i);
+        out[i] = step(i) == 0 ? out[i - 1] : -1000 * WrapPhase(now - before) / (360 * step(i));
+        before = now;
+    }
+    // The first point has no step of its own.
+    if (begin == 0) out[0] = step(1) == 0 ? 0 : -1000 * WrapPhase(phase(1) - phase(0)) / (360 * step(1));
+}
+
+}  // namespace
+
+bool IsReflection(const TTraceSettings& settings) noexcept {
+    switch (settings.MeasMode) {
+        case TMeasMode::S11:
+        case TMeasMode::A:
+            return true;
+        case TMeasMode::SPorts:
+        case TMeasMode::TPorts:
+            return settings.RPort == settings.SPort;
+        default:
+            return false;
+    }
+}
+
+TFormatRules::TFormatRules(const TTraceSettings& settings, bool milliwatts, double receiverZ, double sourceZ) noexcept
+    : Format(settings.TraceFormat),
+      ConversionType(settings.ConversionType),
+      Convert(settings.ConversionOn && IsSParameter(settings)),
+      Reflection(IsReflection(settings)),
+      Milliwatts(milliwatts),
+      ReceiverZ(receiverZ),
+      SourceZ(sourceZ) {
+    // These formats read a reflection coefficient themselves.
+    const bool showsReflection =
+        Format == TTraceFormat::SWR || (Format >= TTraceFormat::SLIN && Format <= TTraceFormat::SADM);
+    if (showsReflection && ConversionType <= TConversionType::Admittance) Convert = false;
+}
+
+TComplex ConvertValue(const TFormatRules& rules, const TComplex& value) noexcept {
+    if (!rules.Convert) return value;
+    const auto impedance = [&] {
+        if (rules.Reflection) return ImpedanceOfReflection(rules.ReceiverZ, value);
+        return Divide(2 * std::sqrt(rules.ReceiverZ * rules.SourceZ), Divisor(value)) -
+               (rules.ReceiverZ + rules.SourceZ);
+    };
+    switch (rules.ConversionType) {
+        case TConversionType::Impedance:
+            return impedance();
+        case TConversionType::Admittance:
+            return Divide(1.0, Divisor(impedance()));
+        case TConversionType::Inverse:
+            return Divide(1.0, Divisor(value));
+        case TConversionType::Conjugate:
+            return std::conj(value);
+    }
+    return value;
+}
+
+void FormatPoints(const TFormatRules& rules, std::span<const double> frequencies, std::span<const TComplex> in,
+                  std::span<TComplex> out, int first, int last) {
+    const auto each = [&](auto&& number) { FormatEach(rules, in, out, first, last, number); };
+    switch (rules.Format) {
+        case TTraceFormat::MLOG:
+            return each(Decibel);
+        case TTraceFormat::PHAS:
+            return each(Phase);
+        case TTraceFormat::UPH:
+            return ExpandPhase(rules, in, out, first, last);
+        case TTraceFormat::GDEL:
+            return FormatGroupDelay(rules, frequencies, in, out, first, last);
+        case TTraceFormat::SWR:
+            return each(StandingWaveRatio);
+        case TTraceFormat::REAL:
+            return each([](const TComplex& z) { return z.real(); });
+        case TTraceFormat::IMAG:
+            return each([](const TComplex& z) { return z.imag(); });
+        case TTraceFormat::MLIN:
+            if (rules.Milliwatts) return each([](const TComplex& z) { return std::norm(z); });
+            return each([](const TComplex& z) { return std::abs(z); });
+        default:
+            return each([](const TComplex& z) { return z; });
+    }
+}
+
+TComplex ReadoutPair(TTraceFormat format, double receiverZ, const TComplex& pair) noexcept {
+    switch (format) {
+        case TTraceFormat::SLIN:
+        case TTraceFormat::PLIN:
+            return {std::abs(pair), Phase(pair)};
+        case TTraceFormat::SLOG:
+        case TTraceFormat::PLOG:
+            return {Decibel(pair), Phase(pair)};
+        case TTraceFormat::SMIT:
+            return ImpedanceOfReflection(receiverZ, pair);
+        case TTraceFormat::SADM:
+            return Divide(1.0 - pair, Divisor(receiverZ * (1.0 + pair)));
+        default:
+            return pair;
+    }
+}
+
+TComplex HeldPair(THoldType type, TTraceFormat format, const TComplex& held, const TComplex& now) noexcept {
+    const auto size = [&](const TComplex& pair) { return IsPairFormat(format) ? std::norm(pair) : pair.real(); };
+    const double before = size(held), next = size(now);
+    if (type == THoldType::Off || !std::isfinite(before)) return now;
+    if (!std::isfinite(next)) return held;
+    return (type == THoldType::Maximum ? next > before : next < before) ? now : held;
+}
+
+double WrapPhase(double degrees) noexcept {
+    return degrees - 360 * std::ceil((degrees - 180) / 360);
+}
