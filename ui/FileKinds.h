@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <array>
+
+enum class TFileKind : int {
+    S1P,
+    CSV,
+    State,
+    Image,
+    S2P,
+    PerformanceTest,
+    Segment,
+    Limit,
+    Ripple,
+    Cable,
+    Cal,
+    CalKit,
+    FixtureSim
+};
+
+// Where the user keeps each kind of file, and the dialogs that ask for one. The folders chosen last are kept in
+// System/Setup.dat.
+class TFileKinds {
+public:
+    // The folder in which a dialog opens: the one chosen last while it exists, else the kind's own in the data folder.
+    // Ends in "/".
+    QString GetKindFolder(TFileKind kind) const;
+    // Remembers the folder; one that does not exist, or the kind's own, changes nothing.
+    void SetKindFolder(TFileKind kind, const QString& folder);
+    // ".cfg"
+    static QString GetKindExtension(TFileKind kind);
+
+    void LoadSavedPaths();
+    // Throws TFileError.
+    void SaveSavedPaths() const;
+
+    // The names of the files in the folder that match the mask, such as "*.png", sorted. Makes the folder.
+    static QStringList ListFiles(const QString& folder, const QString& mask);
+
+    // Asks the user for a file of this kind and remembers its folder; empty when cancelled or without a window.
+    // `filter` is that of QFileDialog: "Config files (*.cfg);;All files (*.*)".
+    QString AskFile(TFileKind kind, const QString& filter, bool save);
+
+private:
+    std::array<QString, 13> KindFolders;  // empty: the kind's own
+};

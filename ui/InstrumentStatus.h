@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QTimer>
+
+#include "foundation/Event.h"
+
+struct TMainModule;
+
+// What the sweep engine reports to the user interface, and the next sweep after each one.
+class TInstrumentStatus {
+public:
+    explicit TInstrumentStatus(TMainModule& main);
+
+    // An analyzer is connected and its start-up is through.
+    bool InstrumentReady() const noexcept { return FInstrumentReady; }
+    TEvent<> OnConnectionChange;  // after each report of a connection that is ready, or lost
+
+    // Handlers of the sweep engine's events.
+    void OnScannerReady();
+    void OnScannerNotReady();
+    void OnScannerLoading();
+    void OnScannerSweepDone();
+    void OnOverload();
+
+private:
+    void ShowConnection();
+
+    TMainModule& FMain;
+    QTimer FLoadingLimit;
+    bool FInstrumentReady = false;
+};

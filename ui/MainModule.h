@@ -1,0 +1,42 @@
+#pragma once
+
+#include "display/ViewProperties.h"
+#include "ui/FileKinds.h"
+#include "ui/InstrumentStatus.h"
+#include "ui/MainFrm.h"
+#include "ui/ProgramRun.h"
+#include "ui/StateFiles.h"
+#include "ui/keys/KeyRefresh.h"
+
+class TCalKitsModule;
+class TChannels;
+class TLangModule;
+class TRemoteServer;
+struct TInstrument;
+struct TScannerModule;
+
+// What there is one of in the user interface, and the way from there to everything below. Forms, menus and remote
+// commands are made with it. Made after the channels, gone before them.
+struct TMainModule {
+    TMainModule(TLangModule& langModule, TChannels& channels);
+    ~TMainModule();
+    TMainModule(const TMainModule&) = delete;
+    TMainModule& operator=(const TMainModule&) = delete;
+
+    TLangModule& LangModule;
+    TInstrument& Instrument;
+    TCalKitsModule& CalKitsModule;
+    TScannerModule& ScannerModule;
+    TChannels& Channels;
+
+    // The SCPI server, which enters itself here and leaves when it goes.
+    TRemoteServer* RemoteServer = nullptr;
+
+    TViewProperties ViewProperties;
+    TFileKinds FileKinds;
+    TStateFiles StateFiles;
+    TInstrumentStatus InstrumentStatus;
+    TKeyRefresh KeyRefresh;
+    TProgramRun ProgramRun;
+    TMainFrm MainFrm;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QMessageBox>
+#include <QString>
+
+// Texts in the user's language.
+struct TQuestion {
+    QString Text;
+    QString Caption;
+    QMessageBox::Icon Icon = QMessageBox::Information;
+    QMessageBox::StandardButtons Buttons = QMessageBox::Ok;
+    QMessageBox::StandardButton Default = QMessageBox::Ok;
+};
+
+// Asks and waits for the answer. A program that runs hidden shows nothing and answers `Default`; so does one that is
+// about to end. Only keys and menus ask, remote commands never do.
+int AskUser(const TQuestion& question);
+
+// True for an explicit Yes only.
+bool AskYesNo(const QString& caption, const QString& text);

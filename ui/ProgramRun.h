@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+
+struct TMainModule;
+
+// The life of the program: its start in stages, its end, and the new start for other hardware.
+//
+//     main.ProgramRun.Start();               // shows the window; the rest follows in the event loop
+//     QApplication::exec();
+//     main.ProgramRun.FinalizeMainWindow();  // before any of the sets goes
+class TProgramRun {
+public:
+    explicit TProgramRun(TMainModule& main) noexcept : FMain(main) {}
+
+    void Start();
+
+    // Ends the event loop, and with it every dialog that is open. From anywhere: window, keys, signals, remote clients.
+    void ExitProgram();
+
+    // Ends all waits, saves the settings and the state, and closes the link. Each step has its own guard. Once in a
+    // run; may come at any time after the start, also when its stages are not through.
+    void FinalizeMainWindow();
+
+    // Starts the program anew after a setting that counts from the next start on: `change` makes it. Returns false, and
+    // changes nothing, when the new program cannot be started.
+    bool RestartProgramFor(const std::function<void()>& change);
+
+    // The analyzer that was found is of another model than the program was set up for.
+    void OnNewHardware();
+
+private:
+    void DelayCreateView();
+    void OnConnectTimer();
+    void ConnectEvents();
+    void DisconnectEvents();
+
+    TMainModule& FMain;
+    bool FStateLoaded = false;  // what is set up now is worth keeping
+    bool FFinalized = false;
+};

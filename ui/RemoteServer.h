@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/Event.h"
+
+// The SCPI server as the main window sees it.
+class TRemoteServer {
+public:
+    virtual ~TRemoteServer() = default;
+
+    virtual bool Enabled() const = 0;
+    // Stays off when the port cannot be had.
+    virtual void SetEnabled(bool on) = 0;
+    virtual uint16_t SocketPort() const = 0;
+    // Ignored while the server is on.
+    virtual void SetSocketPort(uint16_t port) = 0;
+
+    virtual void LoadSettings() = 0;
+    virtual void SaveSettings() = 0;
+    // Frees the port for the program that is started in place of this one. What is saved later stays as it was.
+    virtual void Suspend() = 0;
+
+    TEvent<> OnChange;  // the port, or on and off
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QString>
+
+#include "foundation/Event.h"
+#include "traces/TraceTypes.h"
+
+struct TMainModule;
+
+// The whole instrument's state in a file: channels, calibrations, trigger, and what else a user sets up. A file holds
+// what differs from the preset state. A bare name lies in the folder State; ".cfg" is added when there is no extension.
+class TStateFiles {
+public:
+    explicit TStateFiles(TMainModule& main) noexcept : FMain(main) {}
+
+    // Throws TFileError; the old file is whole then.
+    void WriteState(const QString& name);
+    // A missing file, or an empty name, gives the preset state. Throws TFileError for a file that cannot be read or is
+    // no state file; nothing has changed then.
+    void ReadState(const QString& name);
+    // The preset state, under local control and out of standby.
+    QCoro::Task<> Preset();
+
+    // What the channels' part of a state file includes.
+    TSaveType SaveType() const noexcept { return FSaveType; }
+    void SetSaveType(TSaveType type);
+    // "STAT", "CST", "DST", "CDST". A text counts by its beginning, in any letter case; another one throws TAbortError
+    // 205.
+    QString GetSaveTypeText() const;
+    void SetSaveTypeText(const QString& text);
+
+    TEvent<> OnChange;  // the save type
+
+private:
+    TMainModule& FMain;
+    TSaveType FSaveType = TSaveType::Cal;
+};
