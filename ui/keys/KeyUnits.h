@@ -2,5 +2,7 @@
 
 struct TMainModule;
 
-// Registers the handlers and refreshes of all menus, before their keys are built.
+// Builds the menus of the main window, soft keys and menu bar, and registers what keeps them up to date. Once, when the
+// areas of the window are there: handlers are registered, MainFrm.Keys is loaded into SoftKeyBar, and the keys are
+// fitted to the model of the analyzer.
 void AddKeyUnits(TMainModule& main);
