@@ -155,7 +155,8 @@ void TWaitEvent::EndAll(TWaitEnd end) {
 }
 
 QCoro::Task<> DelayOrAbort(std::chrono::milliseconds time) {
-    if (co_await Delay(time) == TWaitEnd::ShutDown) throw TAbortError(0, QStringLiteral("Finalized"));
+    const TWaitEnd end = co_await Delay(time);
+    if (end == TWaitEnd::ShutDown) throw TAbortError(0, QStringLiteral("Finalized"));
 }
 
 void EndAllWaits() {

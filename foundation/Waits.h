@@ -17,12 +17,16 @@
 // Waiting without blocking, for the main thread. A procedure that waits is a coroutine:
 //
 //     QCoro::Task<bool> Procedure(int channel) {           // arguments by value
-//         if (co_await FSweepDone.Wait(10s) != TWaitEnd::Event) co_return false;
+//         const TWaitEnd end = co_await FSweepDone.Wait(10s);
+//         if (end != TWaitEnd::Event) co_return false;
 //         ...                                              // fetch every object anew: it may be gone
 //     }
 //
 // Every wait ends: by its event, by Cancel() or the death of its event, by its time limit, or by the shut-down. A
 // coroutine that was waiting goes on in a later turn of the event loop, never inside the call that ended the wait.
+//
+// Never wait inside the condition of an "if", "while" or "switch": GCC 12 lays out such a coroutine wrongly when it has
+// no variable of its own, and the program crashes when it goes on.
 
 // Set once, by the first step of the shut-down; nothing clears it. Long loops and worker threads stop on it.
 extern std::atomic<bool> ProgramFinalizing;

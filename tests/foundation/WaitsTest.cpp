@@ -61,6 +61,13 @@ TEST(Waits, WorkOnAThreadReturnsItsResultOrItsFailure) {
     EXPECT_THROW(RunTask(RunInThread([]() -> int { throw TFileError(QStringLiteral("gone")); })), TFileError);
 }
 
+TEST(Waits, ADelayThatIsAbortedByTheShutDownThrows) {
+    RunTask(DelayOrAbort(1ms));
+    ProgramFinalizing = true;
+    EXPECT_THROW(RunTask(DelayOrAbort(1h)), TAbortError);
+    ProgramFinalizing = false;
+}
+
 TEST(Waits, ShutDownEndsEveryWaitAtOnceAndLaterOnesDoNotBegin) {
     std::vector<TWaitEnd> ends;
     TWaitEvent event;
