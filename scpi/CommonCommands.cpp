@@ -1,28 +1,74 @@
+#include "commands/Program.h"
 #include "scpi/Commands.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"*CLS"},
-    {"*ESE", {Number}},
-    {"*ESE?"},
-    {"*ESR?"},
+namespace {
+
+uint8_t ByteParameter(const TDeviceFunctions& session) {
+    const uint32_t value = session.ParamUnsigned();
+    if (value > 255) throw TAbortError(222);
+    return static_cast<uint8_t>(value);
+}
+
+QCoro::Task<> WaitForOperation(TDeviceFunctions& session, bool answer) {
+    const bool complete = co_await session.WaitWhile([&session] { return session.OperationPending(); });
+    if (complete && answer) session.WriteUnsignedAnswer(1);
+}
+
+void Clear(TDeviceFunctions& session) {
+    session.ClearErrorQueue();
+    session.Program.Status.ClearStatus();
+    session.SetEventStatusRegister(0);
+    session.SetStatusByte(0);
+}
+
+void AnswerEventStatus(TDeviceFunctions& session) {
+    session.WriteUnsignedAnswer(session.EventStatusRegister());
+    session.SetEventStatusRegister(0);
+}
+
+void AnswerNextError(TDeviceFunctions& session) {
+    const TScpiError error = session.NextError();
+    session.WriteAnswerText(QStringLiteral("%1,\"%2\"").arg(error.Number).arg(error.Text));
+}
+
+void AnswerDataFormat(TDeviceFunctions& session) {
+    constexpr QStringView names[] = {u"ASC", u"REAL", u"REAL32"};
+    session.WriteAnswerText(names[static_cast<int>(session.DataFormat)]);
+}
+
+constexpr TCommandRow Rows[] = {
+    {"*CLS", {}, Clear},
+    {"*ESE", {Number}, [](auto& session) { session.SetEventStatusEnable(ByteParameter(session)); }},
+    {"*ESE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.EventStatusEnable()); }},
+    {"*ESR?", {}, AnswerEventStatus},
     {"*IDN?"},
-    {"*OPC"},
-    {"*OPC?"},
+    {"*OPC", {}, [](auto& session) { session.ReportCompletion(); }},
+    {"*OPC?", {}, [](auto& session) { session.Await(WaitForOperation(session, true)); }},
     {"*RST"},
-    {"*SRE", {Number}},
-    {"*SRE?"},
-    {"*STB?"},
+    {"*SRE", {Number}, [](auto& session) { session.SetServiceRequestEnable(ByteParameter(session)); }},
+    {"*SRE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.ServiceRequestEnable()); }},
+    {"*STB?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.StatusByte()); }},
     {"*TRG"},
-    {"*WAI"},
-    {"SYSTem:ERRor[:NEXT]?"},
-    {"SYSTem:VERSion?"},
-    {"FORMat:DATA", {Word("ASCii|REAL|REAL32")}},
-    {"FORMat:DATA?"},
-    {"FORMat:BORDer", {Word("NORMal|SWAPped")}},
-    {"FORMat:BORDer?"},
+    {"*WAI", {}, [](auto& session) { session.Await(WaitForOperation(session, false)); }},
+    {"SYSTem:ERRor[:NEXT]?", {}, AnswerNextError},
+    // Accepted, and never answered.
+    {"SYSTem:VERSion?", {}, [](auto&) {}},
+    {"FORMat:DATA",
+     {Word("ASCii|REAL|REAL32")},
+     [](auto& session) { session.DataFormat = static_cast<TDataFormat>(session.ParamWordIndex()); }},
+    {"FORMat:DATA?", {}, AnswerDataFormat},
+    {"FORMat:BORDer",
+     {Word("NORMal|SWAPped")},
+     [](auto& session) { session.ByteOrder = static_cast<TByteOrder>(session.ParamWordIndex()); }},
+    {"FORMat:BORDer?",
+     {},
+     [](auto& session) { session.WriteAnswerText(session.ByteOrder == TByteOrder::Normal ? u"NORM" : u"SWAP"); }},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> CommonCommands() {
     return Rows;

@@ -1,33 +1,62 @@
+#include "commands/Program.h"
 #include "scpi/Commands.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"STATus:PRESet"},
-    {"STATus:OPERation[:EVENt]?"},
-    {"STATus:OPERation:CONDition?"},
-    {"STATus:OPERation:ENABle", {Number}},
-    {"STATus:OPERation:ENABle?"},
-    {"STATus:OPERation:NTRansition", {Number}},
-    {"STATus:OPERation:NTRansition?"},
-    {"STATus:OPERation:PTRansition", {Number}},
-    {"STATus:OPERation:PTRansition?"},
-    {"STATus:QUEStionable[:EVENt]?"},
-    {"STATus:QUEStionable:CONDition?"},
-    {"STATus:QUEStionable:ENABle", {Number}},
-    {"STATus:QUEStionable:ENABle?"},
-    {"STATus:QUEStionable:NTRansition", {Number}},
-    {"STATus:QUEStionable:NTRansition?"},
-    {"STATus:QUEStionable:PTRansition", {Number}},
-    {"STATus:QUEStionable:PTRansition?"},
-    {"STATus:QUEStionable:LIMit[:EVENt]?"},
-    {"STATus:QUEStionable:LIMit:CONDition?"},
-    {"STATus:QUEStionable:LIMit:ENABle", {Number}},
-    {"STATus:QUEStionable:LIMit:ENABle?"},
-    {"STATus:QUEStionable:LIMit:NTRansition", {Number}},
-    {"STATus:QUEStionable:LIMit:NTRansition?"},
-    {"STATus:QUEStionable:LIMit:PTRansition", {Number}},
-    {"STATus:QUEStionable:LIMit:PTRansition?"},
+namespace {
+
+TSCPIRegisters& Operation(TDeviceFunctions& session) {
+    return session.Program.Status.OperationRegister();
+}
+TSCPIRegisters& Questionable(TDeviceFunctions& session) {
+    return session.Program.Status.QuestionableRegister();
+}
+TSCPIRegisters& Limit(TDeviceFunctions& session) {
+    return session.Program.Status.QuestionableLimitRegister();
+}
+TSCPIRegisters& RippleLimit(TDeviceFunctions& session) {
+    return session.Program.Status.QuestionableRippleLimitRegister();
+}
+
+// Clients see the sixteen bits as a signed number.
+template <TSCPIRegisters& Node(TDeviceFunctions&), auto Reader>
+void Answer(TDeviceFunctions& session) {
+    session.WriteIntegerAnswer(static_cast<int16_t>((Node(session).*Reader)()));
+}
+
+template <TSCPIRegisters& Node(TDeviceFunctions&), auto Setter>
+void Set(TDeviceFunctions& session) {
+    const auto bits = static_cast<uint16_t>(session.ParamInteger());
+    (Node(session).*Setter)(bits);
+}
+
+constexpr TCommandRow Rows[] = {
+    {"STATus:PRESet", {}, [](auto& session) { session.Program.Status.PresetStatus(); }},
+    {"STATus:OPERation[:EVENt]?", {}, Answer<Operation, &TSCPIRegisters::Event>},
+    {"STATus:OPERation:CONDition?", {}, Answer<Operation, &TSCPIRegisters::Condition>},
+    {"STATus:OPERation:ENABle", {Number}, Set<Operation, &TSCPIRegisters::SetEnable>},
+    {"STATus:OPERation:ENABle?", {}, Answer<Operation, &TSCPIRegisters::Enable>},
+    {"STATus:OPERation:NTRansition", {Number}, Set<Operation, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:OPERation:NTRansition?", {}, Answer<Operation, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:OPERation:PTRansition", {Number}, Set<Operation, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:OPERation:PTRansition?", {}, Answer<Operation, &TSCPIRegisters::PositiveTransition>},
+    {"STATus:QUEStionable[:EVENt]?", {}, Answer<Questionable, &TSCPIRegisters::Event>},
+    {"STATus:QUEStionable:CONDition?", {}, Answer<Questionable, &TSCPIRegisters::Condition>},
+    {"STATus:QUEStionable:ENABle", {Number}, Set<Questionable, &TSCPIRegisters::SetEnable>},
+    {"STATus:QUEStionable:ENABle?", {}, Answer<Questionable, &TSCPIRegisters::Enable>},
+    {"STATus:QUEStionable:NTRansition", {Number}, Set<Questionable, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:QUEStionable:NTRansition?", {}, Answer<Questionable, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:QUEStionable:PTRansition", {Number}, Set<Questionable, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:QUEStionable:PTRansition?", {}, Answer<Questionable, &TSCPIRegisters::PositiveTransition>},
+    {"STATus:QUEStionable:LIMit[:EVENt]?", {}, Answer<Limit, &TSCPIRegisters::Event>},
+    {"STATus:QUEStionable:LIMit:CONDition?", {}, Answer<Limit, &TSCPIRegisters::Condition>},
+    {"STATus:QUEStionable:LIMit:ENABle", {Number}, Set<Limit, &TSCPIRegisters::SetEnable>},
+    {"STATus:QUEStionable:LIMit:ENABle?", {}, Answer<Limit, &TSCPIRegisters::Enable>},
+    {"STATus:QUEStionable:LIMit:NTRansition", {Number}, Set<Limit, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:QUEStionable:LIMit:NTRansition?", {}, Answer<Limit, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:QUEStionable:LIMit:PTRansition", {Number}, Set<Limit, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:QUEStionable:LIMit:PTRansition?", {}, Answer<Limit, &TSCPIRegisters::PositiveTransition>},
     {"STATus:QUEStionable:LIMit:CHANnel#[:EVENt]?"},
     {"STATus:QUEStionable:LIMit:CHANnel#:CONDition?"},
     {"STATus:QUEStionable:LIMit:CHANnel#:ENABle", {Number}},
@@ -36,14 +65,14 @@ static constexpr TCommandRow Rows[] = {
     {"STATus:QUEStionable:LIMit:CHANnel#:NTRansition?"},
     {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition", {Number}},
     {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition?"},
-    {"STATus:QUEStionable:RLIMit[:EVENt]?"},
-    {"STATus:QUEStionable:RLIMit:CONDition?"},
-    {"STATus:QUEStionable:RLIMit:ENABle", {Number}},
-    {"STATus:QUEStionable:RLIMit:ENABle?"},
-    {"STATus:QUEStionable:RLIMit:NTRansition", {Number}},
-    {"STATus:QUEStionable:RLIMit:NTRansition?"},
-    {"STATus:QUEStionable:RLIMit:PTRansition", {Number}},
-    {"STATus:QUEStionable:RLIMit:PTRansition?"},
+    {"STATus:QUEStionable:RLIMit[:EVENt]?", {}, Answer<RippleLimit, &TSCPIRegisters::Event>},
+    {"STATus:QUEStionable:RLIMit:CONDition?", {}, Answer<RippleLimit, &TSCPIRegisters::Condition>},
+    {"STATus:QUEStionable:RLIMit:ENABle", {Number}, Set<RippleLimit, &TSCPIRegisters::SetEnable>},
+    {"STATus:QUEStionable:RLIMit:ENABle?", {}, Answer<RippleLimit, &TSCPIRegisters::Enable>},
+    {"STATus:QUEStionable:RLIMit:NTRansition", {Number}, Set<RippleLimit, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:QUEStionable:RLIMit:NTRansition?", {}, Answer<RippleLimit, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:QUEStionable:RLIMit:PTRansition", {Number}, Set<RippleLimit, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:QUEStionable:RLIMit:PTRansition?", {}, Answer<RippleLimit, &TSCPIRegisters::PositiveTransition>},
     {"STATus:QUEStionable:RLIMit:CHANnel#[:EVENt]?"},
     {"STATus:QUEStionable:RLIMit:CHANnel#:CONDition?"},
     {"STATus:QUEStionable:RLIMit:CHANnel#:ENABle", {Number}},
@@ -53,6 +82,8 @@ static constexpr TCommandRow Rows[] = {
     {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition", {Number}},
     {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition?"},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> StatusCommands() {
     return Rows;

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QTcpServer>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+class TDeviceFunctions;
+struct TProgram;
+
+// Listens for SCPI clients and keeps a session for each.
+class TDeviceFramework {
+public:
+    explicit TDeviceFramework(TProgram& program);
+    ~TDeviceFramework();
+
+    // False when the port cannot be had. Port 0 takes any free one.
+    bool Start(uint16_t port);
+    // Ends all connections.
+    void Stop();
+
+    uint16_t Port() const { return FServer.serverPort(); }
+    std::span<const std::shared_ptr<TDeviceFunctions>> Sessions() const noexcept { return FSessions; }
+
+private:
+    void OnClientConnect();
+    void OnClientDisconnect(const TDeviceFunctions* session);
+
+    TProgram& FProgram;
+    std::vector<std::shared_ptr<TDeviceFunctions>> FSessions;
+    QTcpServer FServer;
+};

@@ -1,0 +1,129 @@
+#include <sys/socket.h>
+
+#include <QtEndian>
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "scpi/Session.h"
+
+namespace {
+
+// An answer with its newline is no longer than this.
+constexpr qsizetype MaxAnswer = 20'000'000;
+
+// As printf's "%+.9E": a sign always, nine decimals, two digits of exponent or more. At most 18 characters.
+constexpr qsizetype RealLength = 18;
+char* AppendReal(char* to, double value) {
+    char* const start = to;
+    if (!std::signbit(value)) *to++ = '+';
+    to = std::to_chars(to, start + RealLength, value, std::chars_format::scientific, 9).ptr;
+    std::transform(start, to, start, [](char c) { return c >= 'a' ? static_cast<char>(c - 'a' + 'A') : c; });
+    return to;
+}
+
+char* AppendInteger(char* to, int value) {
+    return std::to_chars(to, to + RealLength, value).ptr;
+}
+
+template <class T>
+QByteArray Join(std::span<const T> values, char* (*append)(char* to, T value)) {
+    // With room for the newline.
+    QByteArray text(static_cast<qsizetype>(values.size()) * (RealLength + 1) + 1, Qt::Uninitialized);
+    char* end = text.data();
+    for (const T value : values) {
+        if (end != text.constData()) *end++ = ',';
+        end = append(end, value);
+    }
+    text.truncate(end - text.constData());
+    return text;
+}
+
+// A block of definite length, its data still to be filled in behind the header.
+QByteArray BlockHeader(qsizetype length, bool longForm) {
+    QByteArray header = longForm ? "#8" : "#6";
+    header += QByteArray::number(length).rightJustified(longForm ? 8 : 6, '0');
+    return header;
+}
+
+template <class T>
+QByteArray Block(std::span<const double> values, TByteOrder order) {
+    const auto length = static_cast<qsizetype>(values.size() * sizeof(T));
+    QByteArray block = BlockHeader(length, length > 999'999);
+    const qsizetype start = block.size();
+    block.reserve(start + length + 1);
+    block.resize(start + length);
+    char* to = block.data() + start;
+    for (const double value : values) {
+        const T narrowed = static_cast<T>(value);
+        order == TByteOrder::Normal ? qToBigEndian(narrowed, to) : qToLittleEndian(narrowed, to);
+        to += sizeof(T);
+    }
+    return block;
+}
+
+}  // namespace
+
+void TDeviceFunctions::WriteRealAnswer(double value) {
+    SendAnswer(Join(std::span<const double>(&value, 1), AppendReal));
+}
+
+void TDeviceFunctions::WriteIntegerAnswer(int value) {
+    SendAnswer(QByteArray::number(value));
+}
+
+void TDeviceFunctions::WriteUnsignedAnswer(uint32_t value) {
+    SendAnswer(QByteArray::number(value));
+}
+
+void TDeviceFunctions::WriteBoolAnswer(bool value) {
+    SendAnswer(value ? "1" : "0");
+}
+
+void TDeviceFunctions::WriteAnswerText(QStringView text) {
+    SendAnswer(text.toUtf8());
+}
+
+void TDeviceFunctions::WriteArrayAnswer(std::span<const double> values, bool binaryAllowed) {
+    if (!binaryAllowed || DataFormat == TDataFormat::Ascii) return SendAnswer(Join(values, AppendReal));
+    // A block that is cut or empty is none.
+    const size_t size = DataFormat == TDataFormat::Real ? sizeof(double) : sizeof(float);
+    if (values.empty() || values.size() > static_cast<size_t>(MaxAnswer) / size - 2) return QueueError(403);
+    SendAnswer(DataFormat == TDataFormat::Real ? Block<double>(values, ByteOrder) : Block<float>(values, ByteOrder));
+}
+
+void TDeviceFunctions::WriteIntegersAnswer(std::span<const int> values) {
+    SendAnswer(Join(values, AppendInteger));
+}
+
+void TDeviceFunctions::WriteBlockAnswer(QByteArrayView bytes) {
+    SendAnswer(BlockHeader(bytes.size(), true).append(bytes));
+}
+
+void TDeviceFunctions::SendAnswer(QByteArray answer) {
+    if (answer.isEmpty()) return QueueError(403);
+    if (IsFull()) return QueueError(410);
+    if (answer.size() >= MaxAnswer) {
+        QueueError(404);
+        answer.truncate(MaxAnswer - 1);
+    }
+    answer += '\n';
+    // What the system takes at once goes without the detour through the event loop.
+    qsizetype sent = 0;
+    if (FConnection->bytesToWrite() == 0 && FConnection->state() == QAbstractSocket::ConnectedState)
+        sent = std::max<qsizetype>(send(static_cast<int>(FConnection->socketDescriptor()), answer.constData(),
+                                        static_cast<size_t>(answer.size()), MSG_DONTWAIT | MSG_NOSIGNAL),
+                                   0);
+    if (sent < answer.size()) FConnection->write(answer.constData() + sent, answer.size() - sent);
+    SetStatusByteBits(0x10, FConnection->bytesToWrite() > 0);
+}
+
+void TDeviceFunctions::OnClientWrite() {
+    FNotReading = false;
+    SetStatusByteBits(0x10, FConnection->bytesToWrite() > 0);
+    NotifyChange();
+}
+
+QString FormatCalibrationDate(const QString& date) {
+    return date.mid(6, 4) + QStringLiteral(", ") + date.mid(3, 2) + QStringLiteral(", ") + date.mid(0, 2);
+}

@@ -1,0 +1,144 @@
+#pragma once
+
+#include <QByteArray>
+#include <QCoroTask>
+#include <QString>
+#include <QTcpSocket>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "foundation/Errors.h"
+#include "foundation/Waits.h"
+#include "scpi/CommandTable.h"
+#include "scpi/LineReader.h"
+
+struct TProgram;
+
+enum class TDataFormat { Ascii, Real, Real32 };
+enum class TByteOrder { Normal, Swapped };
+
+struct TScpiError {
+    int Number;
+    QString Text;
+};
+
+// One client of the SCPI server: takes its lines, carries out their commands one after the other, and sends the
+// answers, complete and in that order. A command that lasts holds up this client alone.
+//
+// Held by a shared pointer: a client can leave while one of its commands runs.
+class TDeviceFunctions : public std::enable_shared_from_this<TDeviceFunctions> {
+public:
+    // Takes the connection over.
+    TDeviceFunctions(TProgram& program, QTcpSocket* connection);
+    ~TDeviceFunctions();
+
+    // For handlers of commands --------------------------------------------------------------------------------------
+    // A handler that cannot do what it was asked for throws TAbortError; its number goes into the error queue, and the
+    // next command follows.
+
+    TProgram& Program;
+
+    // The parameters and the numbers in the header of the command that runs.
+    double ParamDouble(int i = 0) const { return ::ParamDouble(FCommand.Parameters[i]); }
+    double ParamLevel(int i = 0) const { return ::ParamLevel(FCommand.Parameters[i]); }
+    int ParamInteger(int i = 0) const { return ::ParamInteger(FCommand.Parameters[i]); }
+    uint32_t ParamUnsigned(int i = 0) const { return ::ParamUnsigned(FCommand.Parameters[i]); }
+    bool ParamBool(int i = 0) const { return ::ParamBool(FCommand.Parameters[i]); }
+    int ParamWordIndex(int i = 0) const { return ::ParamWordIndex(FCommand.Parameters[i]); }
+    const std::vector<double>& ParamNumberList(int i = 0) const { return ::ParamNumberList(FCommand.Parameters[i]); }
+    QString ParamString(int i = 0) const { return ::ParamString(FCommand.Parameters[i]); }
+    int Suffix(int i = 0) const { return static_cast<int>(FCommand.Suffixes[i]); }
+
+    // Each makes one line; an empty answer is none, and an error.
+    void WriteRealAnswer(double value);
+    void WriteIntegerAnswer(int value);
+    void WriteUnsignedAnswer(uint32_t value);
+    void WriteBoolAnswer(bool value);
+    void WriteAnswerText(QStringView text);
+    // As text, or as a binary block when the client has chosen that and it is allowed.
+    void WriteArrayAnswer(std::span<const double> values, bool binaryAllowed = true);
+    void WriteIntegersAnswer(std::span<const int> values);
+    void WriteBlockAnswer(QByteArrayView bytes);
+
+    // The next command waits for the end of the task. The task may use the session: it lives at least as long.
+    void Await(QCoro::Task<> task) { FLasting = std::move(task); }
+    // Waits while the condition holds, and looks again after every NotifyChange(). False when the client has left or
+    // the program ends: the rest of what the client sent is forgotten then.
+    QCoro::Task<bool> WaitWhile(std::function<bool()> condition);
+    void NotifyChange() { FChanged.Fire(); }
+
+    TDataFormat DataFormat = TDataFormat::Ascii;
+    TByteOrder ByteOrder = TByteOrder::Normal;
+
+    // Errors --------------------------------------------------------------------------------------------------------
+
+    // `code` is a number of the program's own; the client reads what the error table makes of it.
+    void QueueError(int code);
+    void ReportResult(const TAbortError& error);
+    void ClearErrorQueue();
+    // Takes the oldest error out; number 0, "No error", when there is none.
+    TScpiError NextError();
+
+    // Status --------------------------------------------------------------------------------------------------------
+
+    uint8_t StatusByte() const noexcept { return FStatusByte; }
+    uint8_t ServiceRequestEnable() const noexcept { return FServiceRequestEnable; }
+    uint8_t EventStatusRegister() const noexcept { return FEventStatusRegister; }
+    uint8_t EventStatusEnable() const noexcept { return FEventStatusEnable; }
+    void SetStatusByte(uint8_t bits);
+    void SetStatusByteBits(uint8_t bits, bool set) {
+        SetStatusByte(static_cast<uint8_t>(set ? FStatusByte | bits : FStatusByte & ~bits));
+    }
+    void SetServiceRequestEnable(uint8_t mask);
+    void SetEventStatusRegister(uint8_t bits);
+    void SetEventStatusEnable(uint8_t mask);
+
+    // A sweep that this client started with TRIGger:SINGle has not ended.
+    bool OperationPending() const noexcept { return FOperationPending; }
+    void BeginOperation() noexcept { FOperationPending = true; }
+    void CompletePendingOperation();
+    void InterruptPendingOperation();
+    // *OPC: the event status register tells when the operation is complete.
+    void ReportCompletion();
+
+    // Ends the connection and all that waits here. What the client sent is forgotten.
+    void Close();
+
+private:
+    void OnClientRead();
+    void OnClientWrite();
+    QCoro::Task<> ExecuteLines(std::shared_ptr<TDeviceFunctions> self);
+    QCoro::Task<> ExecuteMessage(std::string line);
+    QCoro::Task<> WaitForReader();
+    bool Receive();
+    bool HasLeft() const;
+    bool IsFull() const { return FConnection->bytesToWrite() > MaxUnsent; }
+    void SendAnswer(QByteArray answer);
+
+    // While more than this waits for the client to read it, no further command of it runs.
+    static constexpr qint64 MaxUnsent = 20'000'000;
+
+    QTcpSocket* const FConnection;
+    TLineReader FReader;
+    TParsedCommand FCommand;
+    std::optional<QCoro::Task<>> FLasting;
+    TWaitEvent FChanged;
+    TStopwatch FTurn;  // since when this client has the program for itself
+    bool FBusy = false;
+    bool FClosing = false;
+    bool FNotReading = false;  // has not taken anything of a full buffer for a long time
+
+    uint8_t FStatusByte = 0;
+    uint8_t FServiceRequestEnable = 0;
+    uint8_t FEventStatusRegister = 0;
+    uint8_t FEventStatusEnable = 0;
+    bool FOperationPending = false;
+    bool FOperationCompleteArmed = false;
+    std::deque<TScpiError> FErrorQueue;
+};
+
+// "05.04.2023" as "2023, 04, 05".
+QString FormatCalibrationDate(const QString& date);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QHostAddress>
+#include <QTcpSocket>
+#include <string>
+
+#include "tests/support/Support.h"
+
+// A client of the SCPI server, in the same event loop.
+class TClient {
+public:
+    explicit TClient(uint16_t port) {
+        Socket.connectToHost(QHostAddress(QHostAddress::LocalHost), port);
+        WaitUntil([&] { return Socket.state() == QAbstractSocket::ConnectedState; });
+    }
+
+    void Send(const std::string& bytes) { Socket.write(bytes.data(), static_cast<qint64>(bytes.size())); }
+    // The next line without its end; "(nothing)" when none comes.
+    std::string Line() {
+        if (!WaitUntil([&] { return Socket.canReadLine(); }, 5000)) return "(nothing)";
+        std::string line = Socket.readLine().toStdString();
+        line.pop_back();
+        return line;
+    }
+    std::string Ask(const std::string& message) {
+        Send(message + "\n");
+        return Line();
+    }
+
+    QTcpSocket Socket;
+};

@@ -1,0 +1,100 @@
+#include "scpi/Gpib.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include "commands/Program.h"
+#include "foundation/FastIni.h"
+#include "foundation/Files.h"
+#include "foundation/StartOptions.h"
+#include "tests/scpi/Client.h"
+
+namespace {
+
+uint16_t FreePort() {
+    QTcpServer server;
+    server.listen(QHostAddress::Any);
+    return server.serverPort();
+}
+
+class Gpib : public testing::Test {
+protected:
+    ~Gpib() override {
+        ParseStartOptions({});
+        QFile::remove(File);
+    }
+
+    TProgram Program;
+    const QString File = DataFolder(u"System") + QStringLiteral("Setup.dat");
+};
+
+TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
+    TGPIB server(Program);
+    int changes = 0;
+    server.OnChange.Set([&] { ++changes; });
+    const uint16_t port = FreePort();
+    server.SetSocketPort(port);
+    server.SetEnabled(true);
+    ASSERT_TRUE(server.Enabled());
+    server.SetSocketPort(port + 1);
+    EXPECT_EQ(server.SocketPort(), port) << "a running server keeps its port";
+    TClient client(port);
+    EXPECT_EQ(client.Ask("*ESE?"), "0");
+
+    TGPIB second(Program);
+    second.SetSocketPort(port);
+    second.SetEnabled(true);
+    EXPECT_FALSE(second.Enabled()) << "the port is taken";
+
+    server.SetEnabled(false);
+    EXPECT_TRUE(WaitUntil([&] { return client.Socket.state() == QAbstractSocket::UnconnectedState; }));
+    EXPECT_EQ(changes, 3);
+    second.SetEnabled(true);
+    EXPECT_TRUE(second.Enabled());
+}
+
+TEST_F(Gpib, ClientsHearWhatTheStatusRegistersSay) {
+    TGPIB server(Program);
+    server.SetSocketPort(FreePort());
+    server.SetEnabled(true);
+    TClient one(server.SocketPort()), two(server.SocketPort());
+    EXPECT_EQ(one.Ask("STAT:OPER:ENAB 16;*SRE 128;*STB?"), "0");
+    Program.Status.UpdateOperationStatus(false, true);
+    EXPECT_EQ(one.Ask("*STB?"), "192");
+    EXPECT_EQ(two.Ask("*STB?;STAT:OPER:COND?"), "128");
+    EXPECT_EQ(two.Line(), "16");
+    EXPECT_EQ(one.Ask("*CLS;*STB?"), "0");
+    EXPECT_EQ(two.Ask("*STB?"), "0");
+}
+
+TEST_F(Gpib, SettingsAndCommandLine) {
+    const uint16_t port = FreePort();
+    const QString enable = QStringLiteral("EnableSocket:%1").arg(port), disable = QStringLiteral("DisableSocket");
+    const auto starts = [&](const QStringList& arguments) {
+        ParseStartOptions(arguments);
+        TGPIB server(Program);
+        server.LoadSettings();
+        return server.Enabled() && server.SocketPort() == port;
+    };
+    EXPECT_FALSE(starts({}));
+    EXPECT_TRUE(starts({enable}));
+    EXPECT_FALSE(starts({enable, disable}));
+
+    // With a settings file the switch that enables wins. The sections of others stay.
+    TFastIni ini(File);
+    ini.WriteInteger(QStringLiteral("Other"), QStringLiteral("Key"), 1);
+    ini.UpdateFile();
+    ParseStartOptions({});
+    TGPIB server(Program);
+    server.SetSocketPort(port);
+    server.SetEnabled(true);
+    server.Suspend();
+    server.SaveSettings();
+    EXPECT_TRUE(TFastIni(File).ValueExists(QStringLiteral("Other"), QStringLiteral("Key")));
+    EXPECT_TRUE(starts({}));
+    EXPECT_FALSE(starts({disable}));
+    EXPECT_TRUE(starts({enable, disable}));
+}
+
+}  // namespace

@@ -1,0 +1,218 @@
+#include "scpi/Session.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "commands/Program.h"
+#include "scpi/DeviceFramework.h"
+#include "tests/scpi/Client.h"
+
+namespace {
+
+class Session : public testing::Test {
+protected:
+    Session() { EXPECT_TRUE(Server.Start(0)); }
+
+    std::shared_ptr<TDeviceFunctions> Last() {
+        WaitUntil([&] { return !Server.Sessions().empty(); });
+        return Server.Sessions().back();
+    }
+
+    TProgram Program;
+    TDeviceFramework Server{Program};
+};
+
+TEST_F(Session, AnswersInOrderOneLineForEachQuery) {
+    TClient client(Server.Port());
+    const struct {
+        const char* Message;
+        std::vector<std::string> Answers;
+    } cases[] = {
+        {"*ESE 32;*ESE?;*SRE?", {"32", "0"}},
+        {"*ESE 256;:SYST:ERR?", {"-222,\"Data out of range\""}},
+        {"*ESE?\r\n\n;;\n*ESR?;*ESR?", {"32", "16", "0"}},
+        {"*SRE 64;*SRE?;*ESE -7;*ESE?", {"0", "7"}},
+        {"FORM:DATA REAL32;DATA?;BORD SWAP;BORD?", {"REAL32", "SWAP"}},
+        {"FORM:DATA ASC;DATA?;:FORM:BORD?;BORD NORM", {"ASC", "SWAP"}},
+        {"STAT:QUES:ENAB 65535;ENAB?;PTR?;:STAT:OPER:NTR?", {"-1", "-1", "0"}},
+        {"SYST:VERS?;*ESR?;BOGUS;*ESR?", {"0"}},
+        {"*ESR?;:SYST:ERR?;ERR?", {"32", "-110,\"Command header error\"", "0,\"No error\""}},
+        {"SENS0:FREQ:STAR 1\nSYST:ERR?", {"-130,\"Suffix eror\""}},
+        {"*CLS;*OPC;*ESR?;*OPC?;*WAI;*STB?", {"1", "1", "0"}},
+    };
+    for (const auto& [message, answers] : cases) {
+        client.Send(std::string(message) + "\n");
+        for (const std::string& answer : answers) EXPECT_EQ(client.Line(), answer) << message;
+    }
+    EXPECT_EQ(client.Socket.bytesAvailable(), 0);
+}
+
+TEST_F(Session, TakesLinesHoweverTheyArrive) {
+    TClient client(Server.Port());
+    for (const char c : std::string("*ESE 17\n*ESE?\n")) {
+        client.Send({c});
+        client.Socket.flush();
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(client.Line(), "17");
+    client.Send(std::string(3 << 20, 'x') + "\n*ESE?\nSYST:ERR?\nSYST:ERR?\n");
+    EXPECT_EQ(client.Line(), "17");
+    EXPECT_EQ(client.Line(), "-110,\"Command header error\"");
+    EXPECT_EQ(client.Line(), "0,\"No error\"");
+}
+
+TEST_F(Session, TheErrorQueueKeepsTheFirstHundred) {
+    TClient client(Server.Port());
+    for (int i = 0; i < 50; ++i) client.Send("BOGUS\n*ESE 999\n");
+    client.Send("BOGUS\nBOGUS\n");
+    EXPECT_EQ(client.Ask("*STB?"), "4");
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(client.Ask("SYST:ERR?"), "-110,\"Command header error\"");
+        EXPECT_EQ(client.Ask("SYST:ERR?"), "-222,\"Data out of range\"");
+    }
+    EXPECT_EQ(client.Ask("SYST:ERR?"), "-350,\"Error queue overflow\"");
+    EXPECT_EQ(client.Ask("*STB?"), "0");
+    EXPECT_EQ(client.Ask("SYST:ERR?"), "0,\"No error\"");
+
+    const std::shared_ptr<TDeviceFunctions> session = Last();
+    for (const auto& [code, number] :
+         {std::pair{0x80040200u + 224, -224}, {7u, -200}, {223u, -200}, {399u, -300}, {499u, -400}}) {
+        session->ReportResult(TAbortError(static_cast<int>(code)));
+        EXPECT_EQ(session->NextError().Number, number) << code;
+    }
+}
+
+TEST_F(Session, StatusByteSumsUpForEachClientAlone) {
+    TClient one(Server.Port());
+    EXPECT_EQ(one.Ask("*ESE 32;*SRE 32;:BOGUS\n*STB?"), "100") << "error queue, event summary and request";
+    EXPECT_EQ(one.Ask("*SRE 0;*STB?"), "36");
+    TClient two(Server.Port());
+    EXPECT_EQ(two.Ask("*STB?"), "0");
+    EXPECT_EQ(one.Ask("*CLS;*STB?;:SYST:ERR?"), "0");
+    EXPECT_EQ(one.Line(), "0,\"No error\"");
+}
+
+TEST_F(Session, AWaitingClientHoldsUpNobodyElse) {
+    TClient waiting(Server.Port()), other(Server.Port());
+    ASSERT_TRUE(WaitUntil([&] { return Server.Sessions().size() == 2; }));
+    const std::shared_ptr<TDeviceFunctions> session = Server.Sessions()[0];
+    session->BeginOperation();
+    waiting.Send("STAT:OPER:ENAB 8;*OPC;*WAI;ENAB?;*OPC?\n*ESR?\n");
+    EXPECT_EQ(other.Ask("STAT:QUES:ENAB 1;ENAB?"), "1");
+    EXPECT_EQ(waiting.Socket.bytesAvailable(), 0);
+
+    session->CompletePendingOperation();
+    EXPECT_EQ(waiting.Line(), "8") << "its header goes on where it was";
+    EXPECT_EQ(waiting.Line(), "1");
+    EXPECT_EQ(waiting.Line(), "1");
+
+    session->BeginOperation();
+    waiting.Send("*OPC?\n");
+    QCoreApplication::processEvents();
+    session->InterruptPendingOperation();
+    EXPECT_EQ(waiting.Line(), "1");
+    EXPECT_EQ(waiting.Ask("SYST:ERR?"), "239,\"TRIG:SING interrupted\"");
+}
+
+TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {
+    auto client = std::make_unique<TClient>(Server.Port());
+    std::weak_ptr<TDeviceFunctions> session = Last();
+    // What came before the end is carried out, also when it is more than a turn's work.
+    std::string work;
+    for (int i = 0; i < 20000; ++i) work += "STAT:QUES:ENAB " + std::to_string(i) + "\n";
+    client->Send(work);
+    client->Socket.disconnectFromHost();
+    EXPECT_TRUE(WaitUntil([&] { return session.expired(); }));
+    EXPECT_EQ(Program.Status.QuestionableRegister().Enable(), 19999);
+
+    // While it waits, even behind more than the socket takes, its end is noticed and what follows is forgotten.
+    for (const size_t flood : {0, 90'000}) {
+        client = std::make_unique<TClient>(Server.Port());
+        session = Last();
+        session.lock()->BeginOperation();
+        client->Send("*WAI;:STAT:QUES:ENAB 5\n" + std::string(flood, '\n'));
+        WaitUntil([&] { return client->Socket.bytesToWrite() == 0; }, 300);
+        client->Socket.abort();
+        EXPECT_TRUE(WaitUntil([&] { return session.expired(); })) << flood;
+        EXPECT_EQ(Program.Status.QuestionableRegister().Enable(), 19999);
+    }
+}
+
+TEST_F(Session, AClientThatDoesNotReadKeepsWorkingAndHoldsUpNobody) {
+    TClient lazy(Server.Port());
+    lazy.Socket.setReadBufferSize(1);
+    const std::shared_ptr<TDeviceFunctions> session = Last();
+    session->DataFormat = TDataFormat::Real;
+    const std::vector<double> values(1'000'000, 1.5);
+    int written = 0;
+    for (; session->NextError().Number == 0; ++written) session->WriteArrayAnswer(values);
+    EXPECT_LE(written, 10) << "what waits for a client has an end";
+    lazy.Send("*SRE 16;*STB?;*ESE 3\n");
+    EXPECT_EQ(TClient(Server.Port()).Ask("*ESE?"), "0");
+    EXPECT_EQ(session->EventStatusEnable(), 0) << "its next command waits until it reads";
+    EXPECT_TRUE(WaitUntil([&] { return session->EventStatusEnable() == 3; }, 20000));
+    EXPECT_EQ(session->NextError().Number, -410) << "nobody wants to know";
+    EXPECT_EQ(session->StatusByte() & 0x50, 0x50);
+
+    // All that was taken comes complete.
+    lazy.Socket.setReadBufferSize(0);
+    for (int i = 0; i < written - 1; ++i) {
+        const qint64 size = 10 + 8'000'000 + 1;
+        ASSERT_TRUE(WaitUntil([&] { return lazy.Socket.bytesAvailable() >= size; }));
+        const QByteArray block = lazy.Socket.read(size);
+        EXPECT_TRUE(block.startsWith("#808000000\x3f\xf8") && block.endsWith("\0\n")) << i;
+    }
+    EXPECT_EQ(lazy.Ask("*STB?"), "0");
+}
+
+TEST_F(Session, Arrays) {
+    TClient client(Server.Port());
+    const std::shared_ptr<TDeviceFunctions> session = Last();
+    const std::vector<double> values{1e6, -0.5, 0, 1e-100};
+    session->WriteArrayAnswer(values);
+    EXPECT_EQ(client.Line(), "+1.000000000E+06,-5.000000000E-01,+0.000000000E+00,+1.000000000E-100");
+    session->WriteIntegersAnswer(std::vector{0, -255, 7});
+    EXPECT_EQ(client.Line(), "0,-255,7");
+    session->DataFormat = TDataFormat::Real32;
+    session->WriteArrayAnswer(std::span(values).first(2));
+    EXPECT_EQ(client.Line(), std::string("#6000008\x49\x74\x24\0\xbf\0\0\0", 16));
+    session->ByteOrder = TByteOrder::Swapped;
+    session->WriteArrayAnswer(std::span(values).first(2));
+    EXPECT_EQ(client.Line(), std::string("#6000008\0\x24\x74\x49\0\0\0\xbf", 16));
+    session->WriteArrayAnswer(values, false);
+    EXPECT_EQ(client.Line().substr(0, 17), "+1.000000000E+06,");
+    session->WriteBlockAnswer("abc");
+    EXPECT_EQ(client.Line(), "#800000003abc");
+    session->WriteArrayAnswer({});
+    session->WriteAnswerText(u"");
+    EXPECT_EQ(session->NextError().Number, 403);
+    EXPECT_EQ(session->NextError().Number, 403);
+    EXPECT_EQ(FormatCalibrationDate(QStringLiteral("05.04.2023")), QStringLiteral("2023, 04, 05"));
+}
+
+TEST_F(Session, TheServerGoesOnAfterConnectionsItCouldNotTake) {
+    QTcpSocket client;
+    client.connectToHost(QHostAddress(QHostAddress::LocalHost), Server.Port());
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit few{.rlim_cur = 500, .rlim_max = limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    std::vector<int> handles;
+    for (int handle = dup(0); handle >= 0; handle = dup(0)) handles.push_back(handle);
+    WaitUntil([] { return false; }, 50);
+    EXPECT_TRUE(Server.Sessions().empty());
+    std::ranges::for_each(handles, close);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(WaitUntil([&] { return Server.Sessions().size() == 1; }));
+
+    std::vector<std::unique_ptr<TClient>> crowd;
+    for (int i = 0; i < 101; ++i) crowd.push_back(std::make_unique<TClient>(Server.Port()));
+    EXPECT_TRUE(WaitUntil([&] { return crowd.back()->Socket.state() == QAbstractSocket::UnconnectedState; }));
+    EXPECT_EQ(crowd.front()->Ask("*ESE?"), "0");
+    crowd.clear();
+    EXPECT_TRUE(WaitUntil([&] { return Server.Sessions().size() == 1; }));
+    EXPECT_EQ(TClient(Server.Port()).Ask("*ESE?"), "0");
+}
+
+}  // namespace
