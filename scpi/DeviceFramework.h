@@ -6,6 +6,8 @@
 #include <span>
 #include <vector>
 
+#include "foundation/Event.h"
+
 class TDeviceFunctions;
 struct TProgram;
 
@@ -24,10 +26,18 @@ public:
     std::span<const std::shared_ptr<TDeviceFunctions>> Sessions() const noexcept { return FSessions; }
 
 private:
-    void OnClientConnect();
+    class TListener : public QTcpServer {
+    public:
+        TEvent<int> OnConnect;
+
+    private:
+        void incomingConnection(qintptr socket) override { OnConnect(static_cast<int>(socket)); }
+    };
+
+    void OnClientConnect(int socket);
     void OnClientDisconnect(const TDeviceFunctions* session);
 
     TProgram& FProgram;
     std::vector<std::shared_ptr<TDeviceFunctions>> FSessions;
-    QTcpServer FServer;
+    TListener FServer;
 };

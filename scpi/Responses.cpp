@@ -1,5 +1,3 @@
-#include <sys/socket.h>
-
 #include <QtEndian>
 #include <algorithm>
 #include <charconv>
@@ -108,20 +106,8 @@ void TDeviceFunctions::SendAnswer(QByteArray answer) {
         answer.truncate(MaxAnswer - 1);
     }
     answer += '\n';
-    // What the system takes at once goes without the detour through the event loop.
-    qsizetype sent = 0;
-    if (FConnection->bytesToWrite() == 0 && FConnection->state() == QAbstractSocket::ConnectedState)
-        sent = std::max<qsizetype>(send(static_cast<int>(FConnection->socketDescriptor()), answer.constData(),
-                                        static_cast<size_t>(answer.size()), MSG_DONTWAIT | MSG_NOSIGNAL),
-                                   0);
-    if (sent < answer.size()) FConnection->write(answer.constData() + sent, answer.size() - sent);
-    SetStatusByteBits(0x10, FConnection->bytesToWrite() > 0);
-}
-
-void TDeviceFunctions::OnClientWrite() {
-    FNotReading = false;
-    SetStatusByteBits(0x10, FConnection->bytesToWrite() > 0);
-    NotifyChange();
+    FConnection.Send(std::move(answer));
+    SetStatusByteBits(0x10, FConnection.Unsent() > 0);
 }
 
 QString FormatCalibrationDate(const QString& date) {

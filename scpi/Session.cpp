@@ -1,8 +1,7 @@
 #include "scpi/Session.h"
 
-#include <poll.h>
-
 #include <QScopeGuard>
+#include <array>
 #include <utility>
 
 #include "scpi/Commands.h"
@@ -11,7 +10,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr qint64 ReadBuffer = 1 << 16;
 // A client that has not read for so long does not seem to want its answers.
 constexpr auto ReaderPatience = 5s;
 // After this time the others have their turn.
@@ -19,59 +17,68 @@ constexpr double LongestTurn = 0.005;
 
 }  // namespace
 
-TDeviceFunctions::TDeviceFunctions(TProgram& program, QTcpSocket* connection)
-    : Program(program), FConnection(connection) {
-    FConnection->setParent(nullptr);
-    FConnection->setReadBufferSize(ReadBuffer);
-    FConnection->setSocketOption(QAbstractSocket::LowDelayOption, 1);
-    QObject::connect(FConnection, &QTcpSocket::readyRead, FConnection, Guarded([this] { OnClientRead(); }));
-    QObject::connect(FConnection, &QTcpSocket::bytesWritten, FConnection, Guarded([this] { OnClientWrite(); }));
-    QObject::connect(FConnection, &QTcpSocket::disconnected, FConnection, Guarded([this] { NotifyChange(); }));
-}
-
-TDeviceFunctions::~TDeviceFunctions() {
-    FConnection->disconnect();
-    FConnection->abort();
-    FConnection->deleteLater();
+TDeviceFunctions::TDeviceFunctions(TProgram& program, int socket) : Program(program), FConnection(socket) {
+    FConnection.OnReadable.Set([this] { OnClientRead(); });
+    FConnection.OnWritten.Set([this] { OnClientWrite(); });
 }
 
 void TDeviceFunctions::Close() {
     FClosing = true;
-    FConnection->abort();
+    FConnection.Shut();
     NotifyChange();
 }
 
 void TDeviceFunctions::OnClientRead() {
-    // While a command lasts, what the client sends stays in the socket, and then with the client.
-    if (!FBusy) StartTask(ExecuteLines(shared_from_this()));
+    const std::shared_ptr<TDeviceFunctions> self = shared_from_this();
+    StartTask(ExecuteLines(self));
+    // While a command lasts, what the client sends stays in the system's buffer, and then with the client.
+    if (FBusy) FConnection.SetListening(false);
 }
 
-bool TDeviceFunctions::Receive() {
-    char bytes[ReadBuffer];
-    const qint64 count = FConnection->read(bytes, sizeof bytes);
-    if (count <= 0) return false;
-    FReader.Append({bytes, static_cast<size_t>(count)});
-    return true;
+void TDeviceFunctions::OnClientWrite() {
+    FNotReading = false;
+    SetStatusByteBits(0x10, FConnection.Unsent() > 0);
+    NotifyChange();
+    if (!FBusy) EndWhenDone();
+}
+
+void TDeviceFunctions::EndWhenDone() {
+    if ((FClosing || FConnection.AtEnd()) && FConnection.Unsent() == 0) OnEnd();
 }
 
 QCoro::Task<> TDeviceFunctions::ExecuteLines([[maybe_unused]] std::shared_ptr<TDeviceFunctions> self) {
     FBusy = true;
-    const auto done = qScopeGuard([&] { FBusy = false; });
+    const auto done = qScopeGuard([this] {
+        FBusy = false;
+        FConnection.SetListening(!FClosing);
+        EndWhenDone();
+    });
     FTurn.Restart();
     std::string line;
-    while (!FClosing) {
+    for (bool more = true; !FClosing;) {
         const TLineReader::TResult result = FReader.Next(line);
         if (result == TLineReader::TResult::Line)
             co_await ExecuteMessage(std::move(line));
         else if (result == TLineReader::TResult::TooLong)
             QueueError(110);
-        else if (!Receive())
-            co_return;
+        else if (more)
+            more = Receive();
+        else
+            break;
     }
-    FConnection->abort();
+}
+
+// Returns whether there may be more.
+bool TDeviceFunctions::Receive() {
+    std::array<char, 1 << 16> bytes;
+    const size_t count = FConnection.Read(bytes);
+    FReader.Append({bytes.data(), count});
+    return count == bytes.size();
 }
 
 QCoro::Task<> TDeviceFunctions::ExecuteMessage(std::string line) {
+    // A zero ends the message, as it ends a text for clients written in C.
+    line.resize(std::min(line.find('\0'), line.size()));
     TMessageState message{.Message = std::move(line)};
     while (!FClosing) {
         if (const int code = ScpiCommands().ParseCommand(message, FCommand)) {
@@ -113,15 +120,12 @@ QCoro::Task<bool> TDeviceFunctions::WaitWhile(std::function<bool()> condition) {
     while (condition()) {
         if (HasLeft()) FClosing = true;
         if (FClosing) co_return false;
-        const TWaitEnd end = co_await FChanged.Wait(1s);
+        const TWaitEnd end = co_await FChanged.Wait(250ms);
         if (end == TWaitEnd::ShutDown) FClosing = true;
     }
     co_return true;
 }
 
-// The socket tells it, except while the client has sent more than the socket takes: then the end is hidden behind that.
 bool TDeviceFunctions::HasLeft() const {
-    if (FClosing || FConnection->state() != QAbstractSocket::ConnectedState) return true;
-    pollfd connection{.fd = static_cast<int>(FConnection->socketDescriptor()), .events = POLLRDHUP, .revents = 0};
-    return poll(&connection, 1, 0) > 0;
+    return FClosing || ProgramFinalizing || FConnection.PeerHasLeft();
 }

@@ -3,7 +3,6 @@
 #include <QByteArray>
 #include <QCoroTask>
 #include <QString>
-#include <QTcpSocket>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -13,6 +12,7 @@
 #include "foundation/Errors.h"
 #include "foundation/Waits.h"
 #include "scpi/CommandTable.h"
+#include "scpi/Connection.h"
 #include "scpi/LineReader.h"
 
 struct TProgram;
@@ -31,9 +31,8 @@ struct TScpiError {
 // Held by a shared pointer: a client can leave while one of its commands runs.
 class TDeviceFunctions : public std::enable_shared_from_this<TDeviceFunctions> {
 public:
-    // Takes the connection over.
-    TDeviceFunctions(TProgram& program, QTcpSocket* connection);
-    ~TDeviceFunctions();
+    // Takes the open socket over.
+    TDeviceFunctions(TProgram& program, int socket);
 
     // For handlers of commands --------------------------------------------------------------------------------------
     // A handler that cannot do what it was asked for throws TAbortError; its number goes into the error queue, and the
@@ -104,8 +103,10 @@ public:
     // *OPC: the event status register tells when the operation is complete.
     void ReportCompletion();
 
-    // Ends the connection and all that waits here. What the client sent is forgotten.
+    // Ends all that waits here, and forgets what the client sent.
     void Close();
+
+    TEvent<> OnEnd;  // the client has left and nothing is left to do for it
 
 private:
     void OnClientRead();
@@ -115,13 +116,14 @@ private:
     QCoro::Task<> WaitForReader();
     bool Receive();
     bool HasLeft() const;
-    bool IsFull() const { return FConnection->bytesToWrite() > MaxUnsent; }
+    bool IsFull() const noexcept { return FConnection.Unsent() > MaxUnsent; }
     void SendAnswer(QByteArray answer);
+    void EndWhenDone();
 
     // While more than this waits for the client to read it, no further command of it runs.
     static constexpr qint64 MaxUnsent = 20'000'000;
 
-    QTcpSocket* const FConnection;
+    TConnection FConnection;
     TLineReader FReader;
     TParsedCommand FCommand;
     std::optional<QCoro::Task<>> FLasting;

@@ -17,7 +17,8 @@ public:
     void Send(const std::string& bytes) { Socket.write(bytes.data(), static_cast<qint64>(bytes.size())); }
     // The next line without its end; "(nothing)" when none comes.
     std::string Line() {
-        if (!WaitUntil([&] { return Socket.canReadLine(); }, 5000)) return "(nothing)";
+        const auto done = [&] { return Socket.canReadLine() || Socket.state() != QAbstractSocket::ConnectedState; };
+        if (!WaitUntil(done, 5000) || !Socket.canReadLine()) return "(nothing)";
         std::string line = Socket.readLine().toStdString();
         line.pop_back();
         return line;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "commands/Program.h"
@@ -137,6 +138,19 @@ TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {
         EXPECT_TRUE(WaitUntil([&] { return session.expired(); })) << flood;
         EXPECT_EQ(Program.Status.QuestionableRegister().Enable(), 19999);
     }
+}
+
+TEST_F(Session, AClientThatHasNothingMoreToSendGetsAllItsAnswers) {
+    TClient client(Server.Port());
+    std::string queries;
+    for (int i = 0; i < 20000; ++i) queries += "*ESE " + std::to_string(i % 256) + ";*ESE?\n";
+    client.Send(queries);
+    ASSERT_TRUE(WaitUntil([&] { return client.Socket.bytesToWrite() == 0; }));
+    shutdown(static_cast<int>(client.Socket.socketDescriptor()), SHUT_WR);
+    int answers = 0;
+    while (client.Line() == std::to_string(answers % 256)) ++answers;
+    EXPECT_EQ(answers, 20000);
+    EXPECT_TRUE(WaitUntil([&] { return Server.Sessions().empty(); }));
 }
 
 TEST_F(Session, AClientThatDoesNotReadKeepsWorkingAndHoldsUpNobody) {
