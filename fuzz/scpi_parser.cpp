@@ -37,12 +37,31 @@ void Check(bool good, const char* what) {
     std::abort();
 }
 
-template <class F>
-void Convert(F accessor, const TParam& parameter) {
+void Convert(const TParam& parameter) {
     try {
-        accessor(parameter);
+        switch (parameter.Kind) {
+            case TParamKind::None:
+                break;
+            case TParamKind::Numeric:
+                Check(std::isfinite(ParamDouble(parameter)), "a number without end");
+                Check(!std::isnan(ParamLevel(parameter)), "a level that is no number");
+                ParamInteger(parameter);
+                break;
+            case TParamKind::Boolean:
+                ParamBool(parameter);
+                break;
+            case TParamKind::Word:
+                Check(ParamWordIndex(parameter) >= 0, "no such word");
+                break;
+            case TParamKind::String:
+                ParamString(parameter);
+                break;
+            case TParamKind::List:
+                for (const double number : ParamNumberList(parameter))
+                    Check(std::isfinite(number), "no number in a list");
+        }
     } catch (const TAbortError& error) {
-        Check(error.Number == 104 || error.Number == 106 || error.Number == 220, "an accessor throws an unknown number");
+        Check(error.Number == 106, "an accessor throws something else than an overflow");
     }
 }
 
@@ -65,13 +84,7 @@ void Run(const TCommandTable& table, std::string line) {
             Check(parameter.Kind == spec.Kind || (spec.OrNumber && parameter.Kind == TParamKind::Numeric) ||
                       (spec.Optional && parameter.Kind == TParamKind::None),
                   "a parameter of another kind than described");
-            Convert(ParamDouble, parameter);
-            Convert(ParamLevel, parameter);
-            Convert(ParamInteger, parameter);
-            Convert(ParamBool, parameter);
-            Convert(ParamWordIndex, parameter);
-            Convert(ParamString, parameter);
-            for (const double number : parameter.Numbers) Check(std::isfinite(number), "a number without end");
+            Convert(parameter);
         }
     }
 }

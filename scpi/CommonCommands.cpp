@@ -1,4 +1,7 @@
+#include <cmath>
+
 #include "commands/Program.h"
+#include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
 #include "scpi/Session.h"
 
@@ -7,7 +10,7 @@ using namespace ParamSpecs;
 namespace {
 
 uint8_t ByteParameter(const TDeviceFunctions& session) {
-    const uint32_t value = session.ParamUnsigned();
+    const uint32_t value = ToUInt32(std::abs(session.ParamDouble()));
     if (value > 255) throw TAbortError(222);
     return static_cast<uint8_t>(value);
 }

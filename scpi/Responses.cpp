@@ -10,8 +10,10 @@ namespace {
 // An answer with its newline is no longer than this.
 constexpr qsizetype MaxAnswer = 20'000'000;
 
-// As printf's "%+.9E": a sign always, nine decimals, two digits of exponent or more. At most 18 characters.
+// The most characters of a number.
 constexpr qsizetype RealLength = 18;
+
+// As printf's "%+.9E": a sign always, nine decimals, two digits of exponent or more.
 char* AppendReal(char* to, double value) {
     char* const start = to;
     if (!std::signbit(value)) *to++ = '+';
@@ -86,7 +88,8 @@ void TDeviceFunctions::WriteArrayAnswer(std::span<const double> values, bool bin
     if (!binaryAllowed || DataFormat == TDataFormat::Ascii) return SendAnswer(Join(values, AppendReal));
     // A block that is cut or empty is none.
     const size_t size = DataFormat == TDataFormat::Real ? sizeof(double) : sizeof(float);
-    if (values.empty() || values.size() > static_cast<size_t>(MaxAnswer) / size - 2) return QueueError(403);
+    constexpr size_t headerAndNewline = 11;
+    if (values.empty() || values.size() > (MaxAnswer - headerAndNewline) / size) return QueueError(403);
     SendAnswer(DataFormat == TDataFormat::Real ? Block<double>(values, ByteOrder) : Block<float>(values, ByteOrder));
 }
 

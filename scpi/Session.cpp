@@ -30,7 +30,8 @@ void TDeviceFunctions::Close() {
 
 void TDeviceFunctions::OnClientRead() {
     const std::shared_ptr<TDeviceFunctions> self = shared_from_this();
-    StartTask(ExecuteLines(self));
+    // A command that opens a dialog lets events through.
+    if (!FBusy) StartTask(ExecuteLines(self));
     // While a command lasts, what the client sends stays in the system's buffer, and then with the client.
     if (FBusy) FConnection.SetListening(false);
 }

@@ -31,7 +31,7 @@ TEST_F(Session, AnswersInOrderOneLineForEachQuery) {
         std::vector<std::string> Answers;
     } cases[] = {
         {"*ESE 32;*ESE?;*SRE?", {"32", "0"}},
-        {"*ESE 256;:SYST:ERR?", {"-222,\"Data out of range\""}},
+        {"*ESE 256;*ESE 1E40;:SYST:ERR?;ERR?", {"-222,\"Data out of range\"", "-222,\"Data out of range\""}},
         {"*ESE?\r\n\n;;\n*ESR?;*ESR?", {"32", "16", "0"}},
         {"*SRE 64;*SRE?;*ESE -7;*ESE?", {"0", "7"}},
         {"FORM:DATA REAL32;DATA?;BORD SWAP;BORD?", {"REAL32", "SWAP"}},
