@@ -47,7 +47,11 @@ void TScanner::StartItem(int item) {
     SetScannerState(TScannerState::Meas);
     if (run != FRun) return;
     if (FItemPending) ResyncLink();
-    SendItem(item);
+    // The frames follow in a later turn of the event loop: each setting restarts the sweep, and of many in a row only
+    // the last one shall build any.
+    CallOnMain([this, run, item, alive = std::weak_ptr(FAlive)] {
+        if (!alive.expired() && run == FRun) SendItem(item);
+    });
 }
 
 void TScanner::ArmExternalTrigger() {

@@ -273,6 +273,7 @@ private:
     int FCurrentItem = 0;
     // Counts starts and stops: work that finds another number after an event or a wait belongs to an older sweep.
     uint64_t FRun = 0;
+    const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);  // ends with the engine
     bool FItemPending = false;  // the instrument has frames whose answers are still to come
     std::vector<TRange*> FLockedRanges;
     int FLockCount = 0;

@@ -198,6 +198,24 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
     ExpectFilter(next);
 }
 
+TEST_F(DemoSweep, BuildsOneListForSettingsInARow) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& range = AddChannel();
+    scanner.RebuildScanList();
+    int lists = 0;
+    range.OnPointsBuilt.Set([&] { ++lists; });
+    for (int i = 0; i < 10; ++i) {
+        scanner.StopSweep();
+        range.SetStartFrequency(300 + i);
+        scanner.RebuildScanList();
+        scanner.StartSweep(0);
+        EXPECT_EQ(scanner.State(), TScannerState::Meas);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+    EXPECT_EQ(lists, 1);
+    ExpectFilter(range);
+}
+
 TEST_F(DemoSweep, LeavesOutWhatIsNewerThanTheFrames) {
     // Nobody stops the sweep: the answers to the old points must not get into the new ones.
     TRange& range = AddChannel();

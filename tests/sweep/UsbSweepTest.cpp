@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <QCoreApplication>
 #include <QtEndian>
 #include <functional>
 #include <string>
@@ -31,6 +32,8 @@ struct UsbSweep : testing::Test {
         constexpr uint32_t last = 0x12345678;
         Server.Device().TakeCommands();
         action();
+        // Frames of a sweep follow in the next turn.
+        QCoreApplication::sendPostedEvents();
         Scan.SendSynthesizerRegister(last);
         std::vector<std::string> frames;
         bool complete = false;
