@@ -48,8 +48,7 @@ public:
     TMeasurement* FindTrace(uint64_t id) const noexcept;
 
     int ChannelLayout() const noexcept { return FChannelLayout; }  // 0..9
-    int ChannelCount() const noexcept { return FChannelCount; }
-    int LayoutChannelCount() const noexcept;
+    int ChannelCount() const noexcept;                             // of the layout
     int ActiveViewIndex() const noexcept { return FActiveViewIndex; }
     bool ViewMaximized() const noexcept { return FViewMaximized; }
     bool IsShown(int i) const noexcept;
@@ -62,13 +61,14 @@ public:
     void UpdateAllCorrectionStates();
     void UpdateAllPowerCorrectionStates();
 
-    void LoadLayout(TFastIni& ini);
+    void LoadLayout(const TFastIni& ini);
     void SaveLayout(TFastIni& ini) const;
 
 private:
+    void ShowOthers();
+
     std::array<std::unique_ptr<TRangeView>, MaxChannelCount> FViews;
     int FChannelLayout = 0;
-    int FChannelCount = 1;
     int FActiveViewIndex = 0;
     bool FViewMaximized = false;
 };

@@ -60,7 +60,7 @@ public:
     std::span<const int> FailList() const;  // points that fail, ascending
 
     void WriteToIni(TFastIni& ini, const QString& section) const;
-    void ReadFromIni(TFastIni& ini, const QString& section);
+    void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
     TMeasurement& FTrace;

@@ -109,7 +109,7 @@ public:
     void DeleteCoupledMarker(const TMeasurement& source, int number);
 
     void WriteToIni(TFastIni& ini, const QString& section) const;
-    void ReadFromIni(TFastIni& ini, const QString& section);
+    void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
     friend class TMarker;

@@ -57,18 +57,15 @@ public:
     void SetDomainCouple(bool on);
     void CoupleDomains();
 
-    bool HasPowerTrace() const;
-    int GetPowerPort() const noexcept { return FPowerPort; }
-    void SetPowerPort(int port);
-
     void SaveToIni(TFastIni& ini, const QString& section) const;
-    void LoadFromIni(TFastIni& ini, const QString& section);
+    void LoadFromIni(const TFastIni& ini, const QString& section);
     void SaveCSV(const QString& name, const TCsvOptions& options) const;
 
 private:
+    void TraceAdded();
+
     TRangeView& FView;
     int FActiveIndex = 0;
     bool FMarkerCouple = false;
     bool FFunctionDomainCouple = false;
-    int FPowerPort = 0;
 };

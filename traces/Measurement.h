@@ -88,8 +88,6 @@ public:
     // What is measured, and what is done with it.
     void SetMeasMode(TMeasMode mode, int rport, int sport);
     void SetMeasType(TMeasMode kind);
-    void SetRPort(int port);  // stores only
-    void SetSPort(int port);
     void SetPhaseOffset(double degrees);
     void SetElectricalDelay(double seconds);
     void SetFormat(TTraceFormat format);
@@ -250,12 +248,12 @@ public:
     void SetPeakLimitTest(bool on);
     void SetShowPeakLimit(bool on);
     void SetShowPeakLimitFailSign(bool on);
-    void SaveLimitTable(const QString& name);
+    void SaveLimitTable(const QString& name) const;
     bool LoadLimitTable(const QString& name);
-    void SaveRippleTable(const QString& name);
+    void SaveRippleTable(const QString& name) const;
     bool LoadRippleTable(const QString& name);
     void SaveToIni(TFastIni& ini, const QString& section) const;
-    void LoadFromIni(TFastIni& ini, const QString& section);
+    void LoadFromIni(const TFastIni& ini, const QString& section);
     void SaveTouchstone(const QString& name, const TTouchstoneOptions& options);
 
     // The passes over the points. Recalculate() only marks; the next read does the work once.
@@ -308,6 +306,17 @@ private:
     // What setters end with: the results are to be worked out anew, or only the look is another one.
     void ResultsChanged();
     void LookChanged();
+    void TimeDomainChanged(bool inUse);
+
+    TTraceAxis::TUnit AxisUnit() const noexcept;
+    struct TValueRange {
+        double Low;
+        double High;
+    };
+    TValueRange ShownValues() const;
+    bool IsTimeDomainAllowed() const noexcept;
+    double AxisUnitsPerSecond() const noexcept;
+    double GreatestScaleDiv() const;
 
     // Whether the readings are those of a receiver with power calibration: then they are shown in dBm and mW.
     bool ReadsPower() const;

@@ -22,16 +22,20 @@ public:
     int ActiveIndex() const noexcept { return FActiveIndex; }
     void SetActiveIndex(int i);
 
-    void MemorizeData();
-    void AddMemoryFromTouchstone(const TFixtParam& network);
+    // False when there are eight already, and where a file cannot be read. The new memory is the active one.
+    bool MemorizeData();
+    bool AddMemoryFromTouchstone(const TFixtParam& network);
     bool LoadMemoryFromFile(const QString& name);
     void DeleteActive();
     void DeleteAll();
 
     void SaveToIni(TFastIni& ini, const QString& section) const;
-    void LoadFromIni(TFastIni& ini, const QString& section);
+    void LoadFromIni(const TFastIni& ini, const QString& section);
 
 private:
+    bool AddMemory(const TFixtParam* network);
+    void Changed();
+
     TMeasurement& FTrace;
     int FActiveIndex = 0;
 };

@@ -17,30 +17,31 @@ class TMeasurement;
 // the trace at every computation.
 class TMemoryTrace : public TFObject {
 public:
+    // Takes what the trace measures now.
     explicit TMemoryTrace(TMeasurement& trace);
+    // One that was saved.
+    TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section);
 
     const TTraceSettings& Settings() const noexcept { return FSettings; }
     int Tag() const noexcept { return FTag; }  // place in the list
     TMeasurement& Trace() const noexcept { return FTrace; }
     const TMemoRange& MemoRange() const noexcept { return FMemoRange; }
-    uint64_t DataRevision() const noexcept { return FDataRevision; }  // grows when results change
+    uint64_t DataRevision() const { return UpdatePending(), FDataRevision; }  // grows when results change
 
     std::span<const TComplex> Values() const;
     std::span<const TComplex> TimeDomainValues() const;
     std::span<const TComplex> FormattedValues() const;  // pairs
     std::span<const TComplex> DisplayedValues() const;  // pairs, smoothed
 
-    int PointCount() const;
+    int PointCount() const noexcept { return FMemoRange.Count(); }
     bool IsStimulusSuitable() const;
     void Recalculate();
     void UpdatePending() const;
 
     void LoadFromTouchstone(const TFixtParam& network);
-    bool LoadFromFile(const QString& name);
     void SetSData(TComplexVector values);  // 220
     void SetFData(TComplexVector pairs);   // 220
     void SaveToIni(TFastIni& ini, const QString& section) const;
-    void LoadFromIni(TFastIni& ini, const QString& section);
 
     TComplex GetSDataPoint(int i) const;
     TComplex GetFDataPoint(int i) const;          // pair
@@ -53,6 +54,8 @@ public:
 
 private:
     friend class TMemoryList;  // numbers the memories
+
+    void CheckCount(const TComplexVector& values) const;
 
     TMeasurement& FTrace;
     TTraceSettings FSettings;

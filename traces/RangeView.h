@@ -15,6 +15,9 @@
 class TChannels;
 class TFastIni;
 class TMarker;
+class TScanner;
+
+constexpr int MostVVMValues = 1000000;
 
 // One channel: its stimulus and points, its calibration, its traces, its settings and the voltmeter. It works without
 // any window; a TChannelWindow looks at it.
@@ -55,8 +58,8 @@ public:
     void OnRangeDataUpdated();
     void OnCalibrationChanged();
 
-    TCorrectionState CorrectionState() const noexcept { return FCorrectionState; }
-    TCorrectionState PowerCorrectionState() const noexcept { return FPowerCorrectionState; }
+    TCorrectionState CorrectionState() const;
+    TCorrectionState PowerCorrectionState() const;  // never None
     void UpdateCorrectionState();
     void UpdatePowerCorrectionState();
     void ClearCorrection();
@@ -81,7 +84,7 @@ public:
 
     // The channel's section of a state file. `retain`: the present calibration stays.
     void SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const;
-    void LoadChannelState(TFastIni& ini, const QString& section, TSaveType type, bool retain);
+    void LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
     void ApplyRecalledState();
 
     // Vector voltmeter.
@@ -97,7 +100,7 @@ public:
     void SetVVMReference(TComplex value);
     void MemorizeVVMReference();
     void ClearVVMReference();
-    bool VVMReferenceActive() const noexcept { return FSettings.VVMRefEnabled; }
+    bool VVMReferenceActive() const noexcept;
     TComplex VVMReference() const noexcept { return FVVMReference; }
     TComplex VVMDisplayValues(TComplex value) const;  // pair
     double VVMAmplitude() const;
@@ -125,15 +128,29 @@ public:
     void SelectSubView(int i);
 
 private:
+    TScanner& Scanner() const noexcept;
+    bool IsFourPort() const noexcept;
+    template <class F>
+    void ForEachTrace(F work) {
+        for (int i = 0; i < FTraceList->Count(); ++i) work(*FTraceList->GetItem(i));
+    }
+    void FollowRange(bool sweep);
+    void CableChanged();
+    bool IsKnownLayout() const noexcept;
+    TComplex RelativeToReference(TComplex value) const noexcept;
+    TComplex VVMTableValues(int i, bool relative) const;  // pair
+    ptrdiff_t VVMTablePlace(int i) const noexcept;
+
     TChannels& FChannels;
     const int FIndex;
     TChannelSettings FSettings;
-    TRange* FRange = nullptr;
+    std::unique_ptr<TRange> FRange;
     TPowerAdjust FPowerAdjust;
     std::unique_ptr<TMeasureList> FTraceList;
     std::array<TSubView, 8> FSubViews;
-    TCorrectionState FCorrectionState = TCorrectionState::None;
-    TCorrectionState FPowerCorrectionState = TCorrectionState::Off;
+    // How the power correction lies to the points of that list.
+    mutable TCorrectionState FPowerState = TCorrectionState::Off;
+    mutable uint64_t FComparedRevision = 0;
     TComplex FVVMReading{1e-9, 1e-9};
     TComplex FVVMReference;
     TComplexVector FVVMTable;

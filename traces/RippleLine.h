@@ -48,7 +48,7 @@ public:
     std::span<const int> FailList() const;  // segments that fail
 
     void WriteToIni(TFastIni& ini, const QString& section) const;
-    void ReadFromIni(TFastIni& ini, const QString& section);
+    void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
     TMeasurement& FTrace;

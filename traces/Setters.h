@@ -9,7 +9,9 @@
 
 template <class T>
 bool Replace(T& field, std::type_identity_t<T> value) {
-    return std::exchange(field, std::move(value)) != field;
+    if (field == value) return false;
+    field = std::move(value);
+    return true;
 }
 
 // Numbers outside of the table, which files and remote clients send, change nothing.

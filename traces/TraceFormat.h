@@ -11,6 +11,8 @@ struct TFormat {
     int RefPosition = 0;  // divisions from the top
 };
 
+constexpr double LeastScaleDiv = 1e-4;
+
 // What never changes about a format: its bounds and the scale that it begins with.
 struct TFormatDefaults {
     double MinValue;

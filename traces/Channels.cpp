@@ -1,0 +1,131 @@
+#include "traces/Channels.h"
+
+#include <utility>
+
+#include "foundation/FastIni.h"
+#include "foundation/TextConversions.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Measurement.h"
+#include "traces/Setters.h"
+
+namespace {
+
+// By layout.
+constexpr std::array LayoutCounts = {1, 2, 2, 3, 3, 4, 4, 6, 8, MaxChannelCount};
+constexpr int LastLayout = static_cast<int>(LayoutCounts.size()) - 1;
+
+const auto Section = QStringLiteral("Network analyzer");
+const auto LayoutKey = QStringLiteral("ChannelLayout");
+const auto CountKey = QStringLiteral("ChannelCount");
+const auto ActiveKey = QStringLiteral("ActiveViewIndex");
+const auto MaximizedKey = QStringLiteral("ViewMaximized");
+
+}  // namespace
+
+TChannels::TChannels(TScannerModule& scannerModule) : ScannerModule(scannerModule) {
+    for (int i = 0; i < MaxChannelCount; ++i) FViews[static_cast<size_t>(i)] = std::make_unique<TRangeView>(*this, i);
+    ApplyChannelVisibility(true);
+}
+
+TChannels::~TChannels() = default;
+
+// ---- The door to the model
+
+TRangeView* TChannels::ChannelView(int i) const noexcept {
+    return i >= 0 && i < MaxChannelCount ? FViews[static_cast<size_t>(i)].get() : nullptr;
+}
+
+TMeasurement& TChannels::ActiveTrace() const noexcept {
+    return ActiveTraceList().Active();
+}
+
+TMarkerList& TChannels::ActiveMarkerList() const noexcept {
+    return ActiveTrace().Markers();
+}
+
+TMarker* TChannels::ActiveMarker() const noexcept {
+    return ActiveMarkerList().GetActiveMarker();
+}
+
+TMeasurement* TChannels::FindTrace(uint64_t id) const noexcept {
+    for (const auto& view : FViews)
+        if (TMeasurement* const trace = view->TraceList().FindTrace(id)) return trace;
+    return nullptr;
+}
+
+// ---- Which channels are shown
+
+int TChannels::ChannelCount() const noexcept {
+    return LayoutCounts[static_cast<size_t>(FChannelLayout)];
+}
+
+bool TChannels::IsShown(int i) const noexcept {
+    return FViewMaximized ? i == FActiveViewIndex : i >= 0 && i < ChannelCount();
+}
+
+void TChannels::SetChannelLayout(int layout) {
+    const int count = ChannelCount();
+    if (!Replace(FChannelLayout, Limit(layout, 0, LastLayout))) return;
+    if (ChannelCount() == count) {
+        OnLayoutChange();
+        return;
+    }
+    const bool activeGone = FActiveViewIndex >= ChannelCount();
+    if (activeGone) FActiveViewIndex = ChannelCount() - 1;
+    ShowOthers();
+    if (activeGone) OnActiveChange();
+}
+
+void TChannels::SetActiveChannel(int i) {
+    if (Replace(FActiveViewIndex, Limit(i, 0, ChannelCount() - 1)) && FViewMaximized) ShowOthers();
+    OnActiveChange();
+}
+
+void TChannels::SetChannelMaximized(bool on) {
+    if (Replace(FViewMaximized, on && FChannelLayout != 0)) ShowOthers();
+}
+
+// Only channels that are shown are measured, so the sweep begins anew.
+void TChannels::ShowOthers() {
+    TScanner& scanner = ScannerModule.Scanner;
+    const bool sweeps = scanner.State() != TScannerState::Hold;
+    if (sweeps) scanner.StopSweep();
+    ApplyChannelVisibility(true);
+    if (sweeps) scanner.StartSweep(0);
+}
+
+void TChannels::ApplyChannelVisibility(bool rebuild) {
+    for (int i = 0; i < MaxChannelCount; ++i) ChannelView(i)->Range().SetActive(IsShown(i));
+    OnLayoutChange();
+    if (rebuild) ScannerModule.Scanner.RebuildScanList();
+}
+
+// ---- Corrections
+
+void TChannels::ClearChannelCalibration(int i) {
+    if (TRangeView* const view = ChannelView(i)) view->ClearCorrection();
+}
+
+void TChannels::UpdateAllCorrectionStates() {
+    for (const auto& view : FViews) view->UpdateCorrectionState();
+}
+
+void TChannels::UpdateAllPowerCorrectionStates() {
+    for (const auto& view : FViews) view->UpdatePowerCorrectionState();
+}
+
+// ---- State files
+
+void TChannels::SaveLayout(TFastIni& ini) const {
+    IniWriteIntegerIfNotDefault(ini, Section, LayoutKey, FChannelLayout, 0);
+    IniWriteIntegerIfNotDefault(ini, Section, CountKey, ChannelCount(), 1);
+    IniWriteIntegerIfNotDefault(ini, Section, ActiveKey, FActiveViewIndex, 0);
+    IniWriteBoolIfNotDefault(ini, Section, MaximizedKey, FViewMaximized, false);
+}
+
+void TChannels::LoadLayout(const TFastIni& ini) {
+    FChannelLayout = Limit(ini.ReadInteger(Section, LayoutKey, 0), 0, LastLayout);
+    FActiveViewIndex = Limit(ini.ReadInteger(Section, ActiveKey, 0), 0, ChannelCount() - 1);
+    FViewMaximized = FChannelLayout != 0 && ini.ReadBool(Section, MaximizedKey, false);
+    ApplyChannelVisibility(false);
+}

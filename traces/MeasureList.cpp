@@ -1,0 +1,142 @@
+#include "traces/MeasureList.h"
+
+#include "foundation/FastIni.h"
+#include "foundation/TextConversions.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+
+TMeasureList::TMeasureList(TRangeView& view) : FView(view) {}
+
+TMeasureList::~TMeasureList() = default;
+
+TMeasurement* TMeasureList::GetItem(int i) const noexcept {
+    return ItemAs<TMeasurement>(i);
+}
+
+TMeasurement* TMeasureList::FindTrace(uint64_t id) const noexcept {
+    for (int i = 0; i < Count(); ++i)
+        if (GetItem(i)->Id() == id) return GetItem(i);
+    return nullptr;
+}
+
+TMeasurement& TMeasureList::Active() const noexcept {
+    return *GetItem(FActiveIndex);
+}
+
+// ---- The set of traces
+
+void TMeasureList::AddTrace(TMeasMode mode, int rport, int sport, TTraceFormat format) {
+    if (Count() >= MaxTraceCount) return;
+    New<TMeasurement>(this, *this, mode, rport, sport, format);
+    TraceAdded();
+}
+
+void TMeasureList::AddTraceOfType(TMeasMode kind, TTraceFormat format) {
+    if (Count() >= MaxTraceCount) return;
+    New<TMeasurement>(this, *this, kind, format);
+    TraceAdded();
+}
+
+void TMeasureList::TraceAdded() {
+    FActiveIndex = Count() - 1;
+    Active().FIndex = FActiveIndex;
+    FView.LayoutSubViews();
+    CoupleMarkers();
+    CoupleDomains();
+    FView.UpdateSourcePorts();
+    FView.Changed();
+}
+
+void TMeasureList::DeleteActive() {
+    if (Count() < 2) return;
+    delete &Active();
+    if (FActiveIndex > 0) --FActiveIndex;
+    for (int i = 0; i < Count(); ++i) GetItem(i)->FIndex = i;
+    FView.LayoutSubViews();
+    FView.UpdateSourcePorts();
+    FView.Changed();
+}
+
+void TMeasureList::SetActiveIndex(int i) {
+    if (!GetItem(i) || !Replace(FActiveIndex, i)) return;
+    FView.LayoutSubViews();
+    FView.Changed();
+}
+
+// ---- What traces have in common
+
+void TMeasureList::SetMarkerCouple(bool on) {
+    if (!Replace(FMarkerCouple, on)) return;
+    CoupleMarkers();
+    // Only coupled markers stand below each other.
+    if (!on && FView.Settings().MarkerAlign == TMarkerAlign::Horizontal) FView.SetMarkerAlign(TMarkerAlign::None);
+    FView.Changed();
+}
+
+void TMeasureList::CoupleMarkers() {
+    if (!FMarkerCouple) return;
+    TMarkerList& active = Active().Markers();
+    const auto giveToAll = [&] {
+        for (int i = 0; i < Count(); ++i)
+            if (i != FActiveIndex) GetItem(i)->Markers().CopyPositionsFrom(active);
+    };
+    giveToAll();
+    // Markers that only other traces have come to all by way of the active one.
+    for (int i = 0; i < Count(); ++i)
+        if (i != FActiveIndex) active.CopyPositionsFrom(GetItem(i)->Markers());
+    giveToAll();
+}
+
+void TMeasureList::DeleteCoupledMarkers(const TMeasurement& source, int number) {
+    if (!FMarkerCouple) return;
+    for (int i = 0; i < Count(); ++i)
+        if (GetItem(i) != &source) GetItem(i)->Markers().DeleteCoupledMarker(source, number);
+}
+
+void TMeasureList::SetDomainCouple(bool on) {
+    if (Replace(FFunctionDomainCouple, on)) CoupleDomains();
+}
+
+void TMeasureList::CoupleDomains() {
+    if (!FFunctionDomainCouple) return;
+    for (int i = 0; i < Count(); ++i)
+        if (i != FActiveIndex) GetItem(i)->CopyFunctionDomain(Active());
+}
+
+// ---- State files
+
+namespace {
+
+const auto ActiveKey = QStringLiteral("ActiveMeasurement");
+const auto CountKey = QStringLiteral("CountMeasurement");
+const auto MarkerCoupleKey = QStringLiteral("MarkerCouple");
+const auto DomainCoupleKey = QStringLiteral("FunctionDomainCouple");
+
+QString TraceSection(const QString& section, int i) {
+    return section + QStringLiteral("Measurement") + QString::number(i);
+}
+
+}  // namespace
+
+void TMeasureList::SaveToIni(TFastIni& ini, const QString& section) const {
+    IniWriteIntegerIfNotDefault(ini, section, ActiveKey, FActiveIndex, 0);
+    IniWriteIntegerIfNotDefault(ini, section, CountKey, Count(), 1);
+    IniWriteBoolIfNotDefault(ini, section, MarkerCoupleKey, FMarkerCouple, false);
+    IniWriteBoolIfNotDefault(ini, section, DomainCoupleKey, FFunctionDomainCouple, false);
+    for (int i = 0; i < Count(); ++i) GetItem(i)->SaveToIni(ini, TraceSection(section, i));
+}
+
+void TMeasureList::LoadFromIni(const TFastIni& ini, const QString& section) {
+    Clear();
+    const int count = Limit(ini.ReadInteger(section, CountKey, 1), 1, MaxTraceCount);
+    for (int i = 0; i < count; ++i) {
+        TMeasurement* const trace = New<TMeasurement>(this, *this, TMeasMode::S11, TTraceFormat::MLOG);
+        trace->FIndex = i;
+        trace->LoadFromIni(ini, TraceSection(section, i));
+    }
+    FActiveIndex = Limit(ini.ReadInteger(section, ActiveKey, 0), 0, count - 1);
+    FMarkerCouple = ini.ReadBool(section, MarkerCoupleKey, false);
+    FFunctionDomainCouple = ini.ReadBool(section, DomainCoupleKey, false);
+    FView.LayoutSubViews();
+}

@@ -1,0 +1,248 @@
+#include <array>
+
+#include "foundation/Keywords.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "traces/Measurement.h"
+
+// What the settings of a trace are called: by remote clients, and on the screen.
+
+namespace {
+
+using namespace Qt::StringLiterals;
+
+constexpr TKeyword<TTraceFormat> FormatNames[] = {
+    {"MLOG"_L1, TTraceFormat::MLOG}, {"SWR"_L1, TTraceFormat::SWR},   {"PHAS"_L1, TTraceFormat::PHAS},
+    {"UPH"_L1, TTraceFormat::UPH},   {"GDEL"_L1, TTraceFormat::GDEL}, {"MLIN"_L1, TTraceFormat::MLIN},
+    {"REAL"_L1, TTraceFormat::REAL}, {"IMAG"_L1, TTraceFormat::IMAG}, {"SLOG"_L1, TTraceFormat::SLOG},
+    {"SLIN"_L1, TTraceFormat::SLIN}, {"SCOM"_L1, TTraceFormat::SCOM}, {"SMIT"_L1, TTraceFormat::SMIT},
+    {"SADM"_L1, TTraceFormat::SADM}, {"PLOG"_L1, TTraceFormat::PLOG}, {"PLIN"_L1, TTraceFormat::PLIN},
+    {"POL"_L1, TTraceFormat::POL}};
+
+constexpr TKeyword<TConversionType> ConversionNames[] = {{"IMP"_L1, TConversionType::Impedance},
+                                                         {"ADM"_L1, TConversionType::Admittance},
+                                                         {"INV"_L1, TConversionType::Inverse},
+                                                         {"CONJ"_L1, TConversionType::Conjugate}};
+
+constexpr TKeyword<TDataMath> DataMathNames[] = {{"NORM"_L1, TDataMath::Off},
+                                                 {"DIV"_L1, TDataMath::Divide},
+                                                 {"MULT"_L1, TDataMath::Multiply},
+                                                 {"SUBT"_L1, TDataMath::Subtract},
+                                                 {"ADD"_L1, TDataMath::Add}};
+
+constexpr TKeyword<TMetricSystem> TimeDomainUnitNames[] = {
+    {"SEC"_L1, TMetricSystem::Seconds}, {"MET"_L1, TMetricSystem::Metres}, {"FEET"_L1, TMetricSystem::Feet}};
+
+constexpr TKeyword<TGatingShape> GatingShapeNames[] = {{"MAX"_L1, TGatingShape::Maximum},
+                                                       {"WIDE"_L1, TGatingShape::Wide},
+                                                       {"NORM"_L1, TGatingShape::Normal},
+                                                       {"MIN"_L1, TGatingShape::Minimum}};
+
+constexpr TKeyword<TGatingType> GatingTypeNames[] = {{"BPAS"_L1, TGatingType::Bandpass},
+                                                     {"NOTC"_L1, TGatingType::Notch}};
+
+constexpr TKeyword<TReflectionType> ReflectionTypeNames[] = {{"RTR"_L1, TReflectionType::RoundTrip},
+                                                             {"OWAY"_L1, TReflectionType::OneWay}};
+
+// Parameters are compared whole, and letter case counts.
+struct TParameterName {
+    QLatin1StringView Name;
+    TMeasMode Mode;
+    int RPort = 0;
+    int SPort = 0;
+};
+constexpr TParameterName TwoPortParameters[] = {{"S11"_L1, TMeasMode::S11}, {"S21"_L1, TMeasMode::S21},
+                                                {"A"_L1, TMeasMode::A},     {"B"_L1, TMeasMode::B},
+                                                {"R"_L1, TMeasMode::R},     {"POW"_L1, TMeasMode::S11}};
+constexpr TParameterName FourPortParameters[] = {
+    {"S11"_L1, TMeasMode::SPorts, 0, 0}, {"S22"_L1, TMeasMode::SPorts, 1, 1}, {"S31"_L1, TMeasMode::SPorts, 2, 0},
+    {"S41"_L1, TMeasMode::SPorts, 3, 0}, {"S32"_L1, TMeasMode::SPorts, 2, 1}, {"S42"_L1, TMeasMode::SPorts, 3, 1},
+    {"T11"_L1, TMeasMode::TPorts, 0, 0}, {"T31"_L1, TMeasMode::TPorts, 2, 0}, {"T41"_L1, TMeasMode::TPorts, 3, 0},
+    {"R1"_L1, TMeasMode::RPort, 0, 0},   {"T22"_L1, TMeasMode::TPorts, 1, 1}, {"T32"_L1, TMeasMode::TPorts, 2, 1},
+    {"T42"_L1, TMeasMode::TPorts, 3, 1}, {"R2"_L1, TMeasMode::RPort, 1, 1},   {"POW"_L1, TMeasMode::S11}};
+
+// By format number.
+constexpr std::array<const char16_t*, TraceFormatCount> FormatCaptions = {
+    u"Log Mag",      u"Phase",       u"Expand Phase", u"Group Delay",  u"SWR",           u"Real",
+    u"Imag",         u"Lin Mag",     u"Smith (Lin)",  u"Smith (Log)",  u"Smith (Re/Im)", u"Smith (R+jX)",
+    u"Smith (G+jB)", u"Polar (Lin)", u"Polar (Log)",  u"Polar (Re/Im)"};
+
+}  // namespace
+
+// ---- Measured parameter
+
+QString TMeasurement::GetParameterName() const {
+    const QString receiver = QString::number(FSettings.RPort + 1), source = QString::number(FSettings.SPort + 1);
+    switch (FSettings.MeasMode) {
+        case TMeasMode::S11:
+            return QStringLiteral("S11");
+        case TMeasMode::S21:
+            return QStringLiteral("S21");
+        case TMeasMode::A:
+            return QStringLiteral("A");
+        case TMeasMode::B:
+            return QStringLiteral("B");
+        case TMeasMode::Power:
+            return QStringLiteral("POW");
+        case TMeasMode::R:
+            return QStringLiteral("R");
+        case TMeasMode::SPorts:
+            return u'S' + receiver + source;
+        case TMeasMode::TPorts:
+            return u'T' + receiver + source;
+        case TMeasMode::RPort:
+            return u'R' + source;
+    }
+    return {};
+}
+
+void TMeasurement::SetParameterByName(const QString& name) {
+    const auto select = [&](const auto& table, auto&& set) {
+        for (const TParameterName& parameter : table)
+            if (name == parameter.Name) return set(parameter);
+    };
+    if (FRange.Instrument().Device.Kind() == TModelKind::QJ)
+        select(FourPortParameters, [this](const TParameterName& p) { SetMeasMode(p.Mode, p.RPort, p.SPort); });
+    else
+        select(TwoPortParameters, [this](const TParameterName& p) { SetMeasType(p.Mode); });
+}
+
+QString TMeasurement::GetParameterCaption() const {
+    switch (FSettings.MeasMode) {
+        case TMeasMode::S21:
+            return FRange.Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21");
+        case TMeasMode::A:
+        case TMeasMode::B:
+        case TMeasMode::R:
+            return QStringLiteral("Abs ") + GetParameterName();
+        default:
+            return GetParameterName();
+    }
+}
+
+// ---- Format, conversion and data math
+
+QString FormatCaption(TTraceFormat format) {
+    const auto index = static_cast<size_t>(format);
+    return index < FormatCaptions.size() ? QString::fromUtf16(FormatCaptions[index]) : QString();
+}
+
+QString TMeasurement::GetFormatName() const {
+    return KeywordOf(FormatNames, FSettings.TraceFormat);
+}
+
+void TMeasurement::SetFormatByName(const QString& name) {
+    SetFormat(ParseKeyword(FormatNames, name, 209, QStringLiteral("Invalid format specifier")));
+}
+
+QString TMeasurement::GetFormatCaption() const {
+    return TranslateText(FormatCaption(FSettings.TraceFormat));
+}
+
+QString TMeasurement::GetConversionName() const {
+    return IsSParameter(FSettings) ? KeywordOf(ConversionNames, FSettings.ConversionType) : QString();
+}
+
+void TMeasurement::SetConversionByName(const QString& name) {
+    SetConversionType(ParseKeyword(ConversionNames, name, 217, QStringLiteral("Invalid conversion specifier")));
+}
+
+QString TMeasurement::GetConversionCaption() const {
+    if (!FSettings.ConversionOn || !IsSParameter(FSettings)) return {};
+    const QChar kind = IsReflection(FSettings) ? u'r' : u't';
+    switch (FSettings.ConversionType) {
+        case TConversionType::Impedance:
+            return QStringLiteral("Z") + kind;
+        case TConversionType::Admittance:
+            return QStringLiteral("Y") + kind;
+        case TConversionType::Inverse:
+            return QStringLiteral("1/S");
+        case TConversionType::Conjugate:
+            return QStringLiteral("Conj");
+    }
+    return {};
+}
+
+QString TMeasurement::GetDataMathName() const {
+    return KeywordOf(DataMathNames, FSettings.DataMath);
+}
+
+void TMeasurement::SetDataMathByName(const QString& name) {
+    SetDataMath(ParseKeyword(DataMathNames, name, 210, QStringLiteral("Invalid data math specifier")));
+}
+
+QString TMeasurement::GetDataMathCaption() const {
+    switch (FSettings.DataMath) {
+        case TDataMath::Divide:
+            return TranslateText(QStringLiteral("D/M"));
+        case TDataMath::Multiply:
+            return TranslateText(QStringLiteral("D*M"));
+        case TDataMath::Subtract:
+            return TranslateText(QStringLiteral("D-M"));
+        case TDataMath::Add:
+            return TranslateText(QStringLiteral("D+M"));
+        case TDataMath::Off:
+            break;
+    }
+    return {};
+}
+
+// ---- Time domain
+
+// Clients set the response type by two questions: is it a low-pass transform, and does it show a step.
+
+QString TMeasurement::GetTransformTypeName() const {
+    return FSettings.ResponseType == TResponseType::Bandpass ? QStringLiteral("BPAS") : QStringLiteral("LPAS");
+}
+
+void TMeasurement::SetTransformTypeByName(const QString& name) {
+    if (name.startsWith("BPAS"_L1, Qt::CaseInsensitive))
+        SetTransformMode(TResponseType::Bandpass);
+    else if (name.startsWith("LPAS"_L1, Qt::CaseInsensitive) && FSettings.ResponseType == TResponseType::Bandpass)
+        SetTransformMode(TResponseType::LowpassImpulse);
+}
+
+QString TMeasurement::GetTransformStimulusName() const {
+    return FSettings.ResponseType == TResponseType::LowpassStep ? QStringLiteral("STEP") : QStringLiteral("IMP");
+}
+
+void TMeasurement::SetTransformStimulusByName(const QString& name) {
+    if (name.startsWith("STEP"_L1, Qt::CaseInsensitive))
+        SetTransformMode(TResponseType::LowpassStep);
+    else if (name.startsWith("IMP"_L1, Qt::CaseInsensitive) && FSettings.ResponseType == TResponseType::LowpassStep)
+        SetTransformMode(TResponseType::LowpassImpulse);
+}
+
+QString TMeasurement::GetTimeDomainUnitName() const {
+    return KeywordOf(TimeDomainUnitNames, FSettings.MetricSystem);
+}
+
+void TMeasurement::SetTimeDomainUnitByName(const QString& name) {
+    SetTimeDomainUnit(ParseKeyword(TimeDomainUnitNames, name, 224, QStringLiteral("Illegal parameter value")));
+}
+
+QString TMeasurement::GetGatingShapeName() const {
+    return KeywordOf(GatingShapeNames, FSettings.GatingShape);
+}
+
+void TMeasurement::SetGatingShapeByName(const QString& name) {
+    SetGatingShape(ParseKeyword(GatingShapeNames, name, 218, QStringLiteral("Invalid gating shape specifier")));
+}
+
+QString TMeasurement::GetGatingTypeName() const {
+    return KeywordOf(GatingTypeNames, FSettings.GatingType);
+}
+
+void TMeasurement::SetGatingTypeByName(const QString& name) {
+    SetGatingType(ParseKeyword(GatingTypeNames, name, 219, QStringLiteral("Invalid gating type specifier")));
+}
+
+QString TMeasurement::GetReflectionTypeName() const {
+    return FSettings.ReflectionType == TReflectionType::OneWay ? QStringLiteral("OWAY") : QStringLiteral("RTRip");
+}
+
+void TMeasurement::SetReflectionTypeByName(const QString& name) {
+    SetReflectionType(
+        ParseKeyword(ReflectionTypeNames, name, 219, QStringLiteral("Invalid Reflection Type specifier")));
+}

@@ -1,0 +1,85 @@
+#include "foundation/FastIni.h"
+#include "traces/Measurement.h"
+#include "traces/TraceSettingKeys.h"
+
+// The section of a trace in state files. Keys are absent while they have their defaults.
+
+namespace {
+
+template <class TSettings, class F>
+void ForEachSetting(TSettings& s, F visit) {
+    const TTraceSettings def;
+    visit(QStringLiteral("TraceFormat"), s.TraceFormat, def.TraceFormat, TBounds{0, TraceFormatCount - 1});
+    ForEachFrozenSetting(s, visit);
+    visit(QStringLiteral("EnableTransform"), s.EnableTransform, def.EnableTransform, AnyValue);
+    visit(QStringLiteral("TransformStart"), s.TransformStart, def.TransformStart, TimeBounds);
+    visit(QStringLiteral("TransformStop"), s.TransformStop, def.TransformStop, TimeBounds);
+    visit(QStringLiteral("ResponseType"), s.ResponseType, def.ResponseType, TBounds{0, 2});
+    visit(QStringLiteral("ReflectionType"), s.ReflectionType, def.ReflectionType, TBounds{0, 1});
+    visit(QStringLiteral("MetricSystem"), s.MetricSystem, def.MetricSystem, TBounds{0, 2});
+    visit(QStringLiteral("TimeCenterPriority"), s.TimeCenterPriority, def.TimeCenterPriority, AnyValue);
+    visit(QStringLiteral("GatingCenterPriority"), s.GatingCenterPriority, def.GatingCenterPriority, AnyValue);
+    visit(QStringLiteral("ConversionOn"), s.ConversionOn, def.ConversionOn, AnyValue);
+    visit(QStringLiteral("ConversionType"), s.ConversionType, def.ConversionType, TBounds{0, 3});
+    visit(QStringLiteral("HoldType"), s.HoldType, def.HoldType, TBounds{0, 2});
+    visit(QStringLiteral("TraceDisplay"), s.TraceDisplay, def.TraceDisplay, TBounds{0, 3});
+    visit(QStringLiteral("DataMath"), s.DataMath, def.DataMath, TBounds{0, 4});
+    visit(QStringLiteral("LimitTest"), s.LimitTest, def.LimitTest, AnyValue);
+    visit(QStringLiteral("ShowLimit"), s.ShowLimit, def.ShowLimit, AnyValue);
+    visit(QStringLiteral("ShowFailSign"), s.ShowFailSign, def.ShowFailSign, AnyValue);
+    visit(QStringLiteral("RippleTest"), s.RippleTest, def.RippleTest, AnyValue);
+    visit(QStringLiteral("ShowRippleLimit"), s.ShowRippleLimit, def.ShowRippleLimit, AnyValue);
+    visit(QStringLiteral("ShowRippleFailSign"), s.ShowRippleFailSign, def.ShowRippleFailSign, AnyValue);
+    visit(QStringLiteral("PeakLimitTest"), s.PeakLimitTest, def.PeakLimitTest, AnyValue);
+    visit(QStringLiteral("ShowPeakLimit"), s.ShowPeakLimit, def.ShowPeakLimit, AnyValue);
+    visit(QStringLiteral("ShowPeakLimitFailSign"), s.ShowPeakLimitFailSign, def.ShowPeakLimitFailSign, AnyValue);
+}
+
+template <class TFormats, class F>
+void ForEachScale(TFormats& formats, F visit) {
+    for (int i = 0; i < TraceFormatCount; ++i) {
+        const auto number = static_cast<TTraceFormat>(i);
+        const TFormatDefaults& def = FormatDefaults(number);
+        auto& format = formats.GetFormat(number);
+        visit(QStringLiteral("RefPosition%1").arg(i), format.RefPosition, def.RefPosition, TBounds{0, 20});
+        visit(QStringLiteral("ScaleDiv%1").arg(i), format.ScaleDiv, def.ScaleDiv,
+              TBounds{0, def.MaxValue - def.MinValue});
+        visit(QStringLiteral("RefValue%1").arg(i), format.RefValue, def.RefValue, TBounds{def.MinValue, def.MaxValue});
+    }
+}
+
+}  // namespace
+
+void TMeasurement::SaveToIni(TFastIni& ini, const QString& section) const {
+    const TSettingWriter write{ini, section};
+    ForEachSetting(FSettings, write);
+    ForEachScale(FFormats, write);
+    FMarkers.WriteToIni(ini, section);
+    FMemories.SaveToIni(ini, section);
+    FLimitLine.WriteToIni(ini, section);
+    FRippleLine.WriteToIni(ini, section);
+    FPeakLimit.WriteToIni(ini, section);
+}
+
+void TMeasurement::LoadFromIni(const TFastIni& ini, const QString& section) {
+    const TSettingReader read{ini, section};
+    ForEachSetting(FSettings, read);
+    CheckParameter(FSettings);
+    // So it was called before there was a minimum hold.
+    if (ini.ReadBool(section, QStringLiteral("EnableMaxHold"), false)) FSettings.HoldType = THoldType::Maximum;
+    ForEachScale(FFormats, read);
+    for (int i = 0; i < TraceFormatCount; ++i) {
+        const auto format = static_cast<TTraceFormat>(i);
+        double& scale = FFormats.GetFormat(format).ScaleDiv;
+        if (scale < LeastScaleDiv) scale = FormatDefaults(format).ScaleDiv;
+    }
+    FMemories.LoadFromIni(ini, section);
+    const bool needsMemory =
+        FSettings.TraceDisplay == TTraceDisplay::Memory || FSettings.TraceDisplay == TTraceDisplay::DataMemory;
+    if (needsMemory && FMemories.Count() == 0) FSettings.TraceDisplay = TTraceDisplay::Data;
+    FMarkers.ReadFromIni(ini, section);
+    FLimitLine.ReadFromIni(ini, section);
+    FRippleLine.ReadFromIni(ini, section);
+    FPeakLimit.ReadFromIni(ini, section);
+    FStale = true;
+}

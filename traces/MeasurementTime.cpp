@@ -1,0 +1,360 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "model/Range.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+
+// Time domain and gate. Both need a linear frequency sweep; its grid limits their windows.
+
+namespace {
+
+constexpr double SpeedOfLight = 299792458;  // m/s
+constexpr double Foot = 0.3048;             // m
+constexpr double NoLimit = 1e5;             // s, on a sweep that has no span
+constexpr double LeastWindow = 1e-9;        // s
+
+// How wide an impulse and how long a step is in the transform, by the whole numbers of the Kaiser parameter: seconds
+// for a span of 999.7 MHz.
+constexpr double TableSpan = 999.7;
+using TWidths = std::array<double, 14>;
+constexpr TWidths ImpulseWidths = {1.203813144e-09, 1.247120136e-09, 1.358985696e-09, 1.5046674e-09,   1.658551565e-09,
+                                   1.808806642e-09, 1.951707512e-09, 2.086808042e-09, 2.214696409e-09, 2.336168851e-09,
+                                   2.451991597e-09, 2.562810843e-09, 2.66919876e-09,  2.771617485e-09};
+constexpr TWidths RiseTimes = {4.4813444e-10,   4.89146744e-10,  5.88176453e-10,  7.00210063e-10,  8.05241572e-10,
+                               8.99269781e-10,  9.86295889e-10,  1.074322297e-09, 1.141342403e-09, 1.213364009e-09,
+                               1.283385016e-09, 1.344403321e-09, 1.404421326e-09, 1.466439932e-09};
+
+constexpr double MostBeta = 13;
+// By window type.
+constexpr std::array WindowBetas = {0.0, 6.0, MostBeta};
+
+const TWidths& WidthsOf(TResponseType type) noexcept {
+    return type == TResponseType::LowpassStep ? RiseTimes : ImpulseWidths;
+}
+
+// The window of the transform or of the gate. Its operations follow a request as far as the limits of the sweep allow,
+// and tell whether something has changed; the other end, the center or the span gives way.
+struct TTimeWindow {
+    double& Start;
+    double& Stop;
+    bool& CenterPriority;  // how it was entered last
+    double Least;          // shortest span
+    double Most;           // of both ends, for either sign
+
+    bool SetStart(double t) {
+        CenterPriority = false;
+        t = Limit(t, -Most, Most - Least);
+        if (SameValue(t, Start)) return false;
+        Start = t;
+        Stop = Limit(Stop, Start + Least, Most);
+        return true;
+    }
+    bool SetStop(double t) {
+        CenterPriority = false;
+        t = Limit(t, -Most + Least, Most);
+        if (SameValue(t, Stop)) return false;
+        Stop = t;
+        Start = Limit(Start, -Most, Stop - Least);
+        return true;
+    }
+    bool SetCenter(double center) {
+        CenterPriority = true;
+        center = Limit(center, -Most, Most);
+        if (SameValue(center, (Start + Stop) / 2)) return false;
+        Place(center, std::max(Least, std::min(Stop - Start, 2 * (Most - std::abs(center)))));
+        return true;
+    }
+    bool SetSpan(double span) {
+        CenterPriority = true;
+        span = Limit(span, Least, 2 * Most);
+        if (SameValue(span, Stop - Start)) return false;
+        const double room = Most - span / 2;
+        Place(Limit((Start + Stop) / 2, -room, room), span);
+        return true;
+    }
+    void Place(double center, double span) {
+        Start = center - span / 2;
+        Stop = center + span / 2;
+    }
+    // After the limits have changed.
+    void Fit() {
+        Start = Limit(Start, -Most, Most - Least);
+        Stop = Limit(Stop, Start + Least, Most);
+    }
+};
+
+TTimeWindow TransformWindow(TTraceSettings& s, double limit) {
+    return {s.TransformStart, s.TransformStop, s.TimeCenterPriority, LeastWindow, limit};
+}
+
+TTimeWindow GatingWindow(TTraceSettings& s, double limit) {
+    return {s.GatingStart, s.GatingStop, s.GatingCenterPriority, 0, limit};
+}
+
+}  // namespace
+
+bool TMeasurement::IsTimeDomainAllowed() const noexcept {
+    const TRangeSettings& settings = FRange.Settings();
+    return settings.SweepMode == TSweepMode::LIN && !settings.FOMState && !SameValue(FRange.GetFrequencySpan(), 0);
+}
+
+// ---- Switches and choices
+
+void TMeasurement::SetTransformOn(bool on) {
+    if (Replace(FSettings.EnableTransform, on && IsTimeDomainAllowed())) ResultsChanged();
+}
+
+void TMeasurement::SetGatingOn(bool on) {
+    if (Replace(FSettings.EnableGating, on && IsTimeDomainAllowed())) ResultsChanged();
+}
+
+// What matters only while the transform or the gate is on.
+void TMeasurement::TimeDomainChanged(bool inUse) {
+    if (inUse)
+        ResultsChanged();
+    else
+        LookChanged();
+}
+
+void TMeasurement::SetTransformMode(TResponseType type) {
+    if (Choose(FSettings.ResponseType, type, TResponseType::LowpassStep))
+        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+}
+
+void TMeasurement::SetReflectionType(TReflectionType type) {
+    if (Choose(FSettings.ReflectionType, type, TReflectionType::OneWay))
+        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+}
+
+void TMeasurement::SetGatingType(TGatingType type) {
+    if (Choose(FSettings.GatingType, type, TGatingType::Notch)) TimeDomainChanged(FSettings.EnableGating);
+}
+
+void TMeasurement::SetGatingShape(TGatingShape shape) {
+    if (Choose(FSettings.GatingShape, shape, TGatingShape::Maximum)) TimeDomainChanged(FSettings.EnableGating);
+}
+
+void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
+    if (Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) LookChanged();
+}
+
+void TMeasurement::SetKaiserBeta(double beta) {
+    if (std::isnan(beta)) return;
+    beta = std::floor(Limit(beta, 0.0, MostBeta) * 1000 + 0.5) / 1000;
+    if (SameValue(beta, FSettings.Beta)) return;
+    FSettings.Beta = beta;
+    TimeDomainChanged(FSettings.EnableTransform);
+}
+
+void TMeasurement::SetWindowType(TWindowType type) {
+    const auto index = static_cast<size_t>(type);
+    if (index < WindowBetas.size()) SetKaiserBeta(WindowBetas[index]);
+}
+
+TWindowType TMeasurement::GetWindowType() const {
+    const auto isIt = [this](double beta) { return SameValue(FSettings.Beta, beta, 0.001); };
+    return static_cast<TWindowType>(std::ranges::find_if(WindowBetas, isIt) - WindowBetas.begin());
+}
+
+double TMeasurement::GetImpulseWidth() const {
+    const double span = FRange.GetFrequencySpan();
+    if (SameValue(span, 0)) return 0;
+    const TWidths& widths = WidthsOf(FSettings.ResponseType);
+    const double low = std::min(std::floor(FSettings.Beta), MostBeta - 1);
+    const auto i = static_cast<size_t>(low);
+    const double width = std::lerp(widths[i], widths[i + 1], FSettings.Beta - low) * TableSpan / span;
+    const double halved = FSettings.ResponseType == TResponseType::LowpassImpulse ? width / 2 : width;
+    return std::floor(halved * 1e14 + 0.5) * 1e-14;
+}
+
+void TMeasurement::SetImpulseWidth(double seconds) {
+    const double width = seconds * FRange.GetFrequencySpan() / TableSpan *
+                         (FSettings.ResponseType == TResponseType::LowpassImpulse ? 2 : 1);
+    const TWidths& widths = WidthsOf(FSettings.ResponseType);
+    const auto upper = std::clamp(std::ranges::upper_bound(widths, width), widths.begin() + 1, widths.end() - 1);
+    const double low = *(upper - 1);
+    SetKaiserBeta(static_cast<double>(upper - widths.begin() - 1) + (width - low) / (*upper - low));
+}
+
+// Puts the channel on a grid of harmonics: start, 2 start, ... as low-pass transforms want it.
+void TMeasurement::SetLowPassFrequency() {
+    const TRangeSettings& settings = FRange.Settings();
+    if (settings.SweepMode == TSweepMode::VVM) return;
+    const int count = FRange.GetPoints();
+    double start = settings.MinFrequency, stop = settings.MaxFrequency;
+    if (count * start < stop || SameValue(stop, count * start, 1e-6)) {
+        start = stop / count;
+    } else {
+        start = FRange.GetMinFrequencyLimit();
+        stop = count * start;
+    }
+    const TRangeUpdate update(FRange);
+    FRange.SetStartFrequency(start);
+    FRange.SetStopFrequency(stop);
+    FRange.SetPoints(count);
+    FRange.SetSweepMode(TSweepMode::LIN);
+}
+
+void TMeasurement::RangeChanged() {
+    if (IsTimeDomainAllowed()) {
+        TransformWindow(FSettings, GetMaxTransformTime()).Fit();
+        GatingWindow(FSettings, GetMaxTransformTime()).Fit();
+    } else {
+        FSettings.EnableTransform = FSettings.EnableGating = false;
+    }
+    FHoldReset = true;
+    Recalculate();
+}
+
+// ---- Windows in seconds
+
+double TMeasurement::GetMaxTransformTime() const {
+    const double span = FRange.GetFrequencySpan() * 1e6;
+    if (SameValue(span, 0)) return NoLimit;
+    const double limit = (FRange.GetPoints() - 1) / span;
+    return FSettings.ReflectionType == TReflectionType::OneWay ? limit / 2 : limit;
+}
+
+double TMeasurement::GetMinTransformTime() const {
+    return -GetMaxTransformTime();
+}
+
+double TMeasurement::GetTransformCenter() const {
+    return (FSettings.TransformStart + FSettings.TransformStop) / 2;
+}
+
+double TMeasurement::GetTransformSpan() const {
+    return FSettings.TransformStop - FSettings.TransformStart;
+}
+
+double TMeasurement::GetGatingCenter() const {
+    return (FSettings.GatingStart + FSettings.GatingStop) / 2;
+}
+
+double TMeasurement::GetGatingSpan() const {
+    return FSettings.GatingStop - FSettings.GatingStart;
+}
+
+void TMeasurement::SetTransformStart(double seconds) {
+    if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetStart(seconds))
+        TimeDomainChanged(FSettings.EnableTransform);
+}
+
+void TMeasurement::SetTransformStop(double seconds) {
+    if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetStop(seconds))
+        TimeDomainChanged(FSettings.EnableTransform);
+}
+
+void TMeasurement::SetTransformCenter(double seconds) {
+    if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetCenter(seconds))
+        TimeDomainChanged(FSettings.EnableTransform);
+}
+
+void TMeasurement::SetTransformSpan(double seconds) {
+    if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetSpan(seconds))
+        TimeDomainChanged(FSettings.EnableTransform);
+}
+
+void TMeasurement::SetGatingStart(double seconds) {
+    if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetStart(seconds))
+        TimeDomainChanged(FSettings.EnableGating);
+}
+
+void TMeasurement::SetGatingStop(double seconds) {
+    if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetStop(seconds))
+        TimeDomainChanged(FSettings.EnableGating);
+}
+
+void TMeasurement::SetGatingCenter(double seconds) {
+    if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetCenter(seconds))
+        TimeDomainChanged(FSettings.EnableGating);
+}
+
+void TMeasurement::SetGatingSpan(double seconds) {
+    if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetSpan(seconds))
+        TimeDomainChanged(FSettings.EnableGating);
+}
+
+// ---- The same in the unit of the axis
+
+double TMeasurement::AxisUnitsPerSecond() const noexcept {
+    const double metres = SpeedOfLight * FView.Settings().VelocityFactor;
+    switch (FSettings.MetricSystem) {
+        case TMetricSystem::Metres:
+            return metres;
+        case TMetricSystem::Feet:
+            return metres / Foot;
+        case TMetricSystem::Seconds:
+            break;
+    }
+    return 1e9;
+}
+
+double TMeasurement::GetTDStart() const {
+    return FSettings.TransformStart * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetTDStop() const {
+    return FSettings.TransformStop * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetTDCenter() const {
+    return GetTransformCenter() * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetTDSpan() const {
+    return GetTransformSpan() * AxisUnitsPerSecond();
+}
+
+void TMeasurement::SetTDStart(double value) {
+    SetTransformStart(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetTDStop(double value) {
+    SetTransformStop(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetTDCenter(double value) {
+    SetTransformCenter(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetTDSpan(double value) {
+    SetTransformSpan(value / AxisUnitsPerSecond());
+}
+
+double TMeasurement::GetGateStart() const {
+    return FSettings.GatingStart * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetGateStop() const {
+    return FSettings.GatingStop * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetGateCenter() const {
+    return GetGatingCenter() * AxisUnitsPerSecond();
+}
+
+double TMeasurement::GetGateSpan() const {
+    return GetGatingSpan() * AxisUnitsPerSecond();
+}
+
+void TMeasurement::SetGateStart(double value) {
+    SetGatingStart(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetGateStop(double value) {
+    SetGatingStop(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetGateCenter(double value) {
+    SetGatingCenter(value / AxisUnitsPerSecond());
+}
+
+void TMeasurement::SetGateSpan(double value) {
+    SetGatingSpan(value / AxisUnitsPerSecond());
+}

@@ -1,0 +1,283 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "foundation/Units.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/StimulusSearch.h"
+#include "traces/TraceMath.h"
+
+// What a trace shows: stimuli and values of its points and between them, their units and texts, and a scale to suit.
+
+using TUnit = TTraceAxis::TUnit;
+
+namespace {
+
+// The unit of a response: how it is printed, and its name beside a number in the trace's own unit.
+struct TResponseUnit {
+    const TUnitTable& Table;
+    const char16_t* Name;
+};
+
+TResponseUnit ResponseUnitOf(const TTraceSettings& settings, bool power) {
+    const TUnits& units = Units();
+    switch (settings.TraceFormat) {
+        case TTraceFormat::MLOG:
+            if (power) return {units.PowerDbmUnits, u"dBm"};
+            return {units.DecibelUnits, u"dB"};
+        case TTraceFormat::PHAS:
+        case TTraceFormat::UPH:
+            return {units.DegreeUnits, u"\u00B0"};
+        case TTraceFormat::GDEL:
+            return {units.TimeUnits, u"ns"};
+        case TTraceFormat::MLIN:
+            if (power) return {units.PowerMilliwattUnits, u"mW"};
+            [[fallthrough]];
+        case TTraceFormat::REAL:
+        case TTraceFormat::IMAG:
+            if (!settings.ConversionOn || !IsSParameter(settings)) break;
+            if (settings.ConversionType == TConversionType::Impedance) return {units.ResistanceUnits, u"Ohm"};
+            if (settings.ConversionType == TConversionType::Admittance) return {units.ConductanceUnits, u"S"};
+            break;
+        default:
+            break;
+    }
+    return {units.NoUnits, u""};
+}
+
+}  // namespace
+
+TTraceAxis::TUnit TMeasurement::AxisUnit() const noexcept {
+    if (FRange.Settings().SweepMode == TSweepMode::POW) return TUnit::Dbm;
+    if (FSettings.EnableTransform) {
+        switch (FSettings.MetricSystem) {
+            case TMetricSystem::Seconds:
+                return TUnit::Nanoseconds;
+            case TMetricSystem::Metres:
+                return TUnit::Metres;
+            case TMetricSystem::Feet:
+                return TUnit::Feet;
+        }
+    }
+    return FRange.IsZeroSpan() ? TUnit::Milliseconds : TUnit::MHz;
+}
+
+bool TMeasurement::ReadsPower() const {
+    if (IsSParameter(FSettings)) return false;
+    const TScannerModule& module = FView.Channels().ScannerModule;
+    if (module.Switches.ReceiverCorrectionDisabled) return false;
+    switch (FRange.Instrument().Device.ModelIndex()) {
+        case 1:
+        case 2:
+            return true;
+        case 3:
+        case 4:
+            // Their receivers are calibrated by data that nothing reads yet.
+            return false;
+        default:
+            return module.Factory.ErrorTerms && !module.Factory.PowerCalFailed();
+    }
+}
+
+// ---- Points
+
+double TMeasurement::GetStimulusValue(int i) const {
+    const TFPoints& points = FRange.Points();
+    const int count = points.Count();
+    if (i < 0 || i >= count) return 0;
+    const auto point = static_cast<size_t>(i);
+    switch (AxisUnit()) {
+        case TUnit::Dbm:
+            return points.Power[point];
+        case TUnit::Nanoseconds:
+        case TUnit::Metres:
+        case TUnit::Feet:
+            // The last point lies one step before the end.
+            return GetTDStart() + GetTDSpan() / count * i;
+        case TUnit::Milliseconds:
+            return FRange.GetPointTime(i);
+        case TUnit::MHz:
+            break;
+    }
+    // A group delay belongs between the two points that it is worked out from.
+    if (FSettings.TraceFormat == TTraceFormat::GDEL && i > 0)
+        return (points.Frequency[point - 1] + points.Frequency[point]) / 2;
+    return points.Frequency[point];
+}
+
+double TMeasurement::GetPortFrequency(double frequency) const {
+    if (!FRange.Settings().FOMState) return frequency;
+    return FRange.PortFrequency(std::min(FSettings.RPort, 1), frequency);
+}
+
+double TMeasurement::GetDisplayValue(int i) const {
+    const std::span<const TComplex> values = HoldValues();
+    if (i < 0 || i >= static_cast<int>(values.size())) return 0;
+    return FormatPointPair(values[static_cast<size_t>(i)]).real();
+}
+
+TComplex TMeasurement::GetDisplayPoint(int i) const {
+    const std::span<const TComplex> values = DisplayedValues();
+    return i >= 0 && i < static_cast<int>(values.size()) ? values[static_cast<size_t>(i)] : 0;
+}
+
+int TMeasurement::FindStimulusIndex(double x) const {
+    return FindStimulus(PointCount(), x, [this](int i) { return GetStimulusValue(i); });
+}
+
+double TMeasurement::GetValueAtStimulus(double x) const {
+    const double y = ValueBetweenPoints(
+        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
+        [this](int i) { return GetDisplayValue(i); });
+    return FSettings.TraceFormat == TTraceFormat::PHAS ? WrapPhase(y) : y;
+}
+
+TComplex TMeasurement::GetPointAtStimulus(double x) const {
+    return ValueBetweenPoints(
+        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
+        [this](int i) { return GetDisplayPoint(i); });
+}
+
+// ---- Units and texts
+
+double TMeasurement::StimulusToSI(double value) const {
+    switch (AxisUnit()) {
+        case TUnit::Nanoseconds:
+            return value * 1e-9;
+        case TUnit::Milliseconds:
+            return value * 0.001;
+        case TUnit::MHz:
+            // Nothing is set finer than a tenth of a hertz.
+            return std::floor(value * 1e7 + 0.5) * 0.1;
+        case TUnit::Dbm:
+        case TUnit::Metres:
+        case TUnit::Feet:
+            break;
+    }
+    return value;
+}
+
+double TMeasurement::StimulusFromSI(double value) const {
+    switch (AxisUnit()) {
+        case TUnit::Nanoseconds:
+            return value * 1e9;
+        case TUnit::Milliseconds:
+            return value * 1000;
+        case TUnit::MHz:
+            return value * 1e-6;
+        case TUnit::Dbm:
+        case TUnit::Metres:
+        case TUnit::Feet:
+            break;
+    }
+    return value;
+}
+
+double TMeasurement::TimeToSI(double value) const {
+    return FSettings.MetricSystem == TMetricSystem::Seconds ? value * 1e-9 : value;
+}
+
+double TMeasurement::TimeFromSI(double value) const {
+    return FSettings.MetricSystem == TMetricSystem::Seconds ? value * 1e9 : value;
+}
+
+double TMeasurement::ResponseToSI(double value) const {
+    return FSettings.TraceFormat == TTraceFormat::GDEL ? value * 1e-9 : value;
+}
+
+double TMeasurement::ResponseFromSI(double value) const {
+    return FSettings.TraceFormat == TTraceFormat::GDEL ? value * 1e9 : value;
+}
+
+QString TMeasurement::StimulusToText(int digits, double x) const {
+    const auto text = [&](const TUnitTable& table) { return TUnits::FormatWithUnit(digits, table, StimulusToSI(x)); };
+    switch (AxisUnit()) {
+        case TUnit::Dbm:
+            return text(Units().PowerDbmUnits);
+        case TUnit::Nanoseconds:
+        case TUnit::Milliseconds:
+            return text(Units().TimeUnits);
+        case TUnit::Metres:
+            return text(Units().MetricLengthUnits);
+        case TUnit::Feet:
+            return text(Units().ImperialLengthUnits);
+        case TUnit::MHz:
+            break;
+    }
+    return text(Units().FrequencyUnits);
+}
+
+QString TMeasurement::GetStimulusUnit() const {
+    switch (AxisUnit()) {
+        case TUnit::Dbm:
+            return TranslateText(QStringLiteral("dBm"));
+        case TUnit::Nanoseconds:
+        case TUnit::Milliseconds:
+            return TranslateText(QStringLiteral("s"));
+        case TUnit::Metres:
+            return TranslateText(QStringLiteral("m"));
+        case TUnit::Feet:
+            return TranslateText(QStringLiteral("ft"));
+        case TUnit::MHz:
+            break;
+    }
+    return TranslateText(QStringLiteral("Hz"));
+}
+
+QString TMeasurement::ResponseToText(int digits, double y) const {
+    return TUnits::FormatWithUnit(digits, ResponseUnitOf(FSettings, ReadsPower()).Table, ResponseToSI(y));
+}
+
+QString TMeasurement::GetResponseUnit() const {
+    const QString name = QString::fromUtf16(ResponseUnitOf(FSettings, ReadsPower()).Name);
+    return name.isEmpty() ? name : TranslateText(name);
+}
+
+void TMeasurement::StepStimulusValue(double& si, int steps) const {
+    si = StimulusToSI(StepValue(StimulusFromSI(si), steps, 0.1));
+}
+
+void TMeasurement::StepResponseValue(double& si, int steps) const {
+    si = ResponseToSI(Limit(StepValue(ResponseFromSI(si), steps, 0.1), GetMinValue(), GetMaxValue()));
+}
+
+// ---- A scale that suits the values
+
+TMeasurement::TValueRange TMeasurement::ShownValues() const {
+    constexpr double none = std::numeric_limits<double>::infinity();
+    TValueRange range{none, -none};
+    for (const TComplex& pair : HoldValues()) {
+        const double value = FormatPointPair(pair).real();
+        if (!std::isfinite(value)) continue;
+        range.Low = std::min(range.Low, value);
+        range.High = std::max(range.High, value);
+    }
+    return range;
+}
+
+void TMeasurement::AutoScale() {
+    const TValueRange range = ShownValues();
+    const double width = (range.High - range.Low) * 1.1;
+    if (!(width > 0.001)) return;
+    const double decade = std::pow(10, std::floor(std::log10(width)));
+    const double size = width / decade;
+    SetScaleDiv((size > 5 ? 10 : size > 2 ? 5 : 2) * decade / FView.Settings().Divisions);
+    AutoReference();
+}
+
+// Puts the middle of the values near the middle of the chart, on a multiple of the scale.
+void TMeasurement::AutoReference() {
+    const TValueRange range = ShownValues();
+    if (range.Low > range.High) return;
+    const double scale = GetScaleDiv();
+    const double middle = std::floor((range.Low + range.High) / 2 / scale + 0.5) * scale;
+    SetRefValue(middle - (GetRefPosition() - FView.Settings().Divisions / 2) * scale);
+}

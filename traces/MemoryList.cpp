@@ -1,0 +1,70 @@
+#include "traces/MemoryList.h"
+
+#include "foundation/TextConversions.h"
+#include "model/FixtParam.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryTrace.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+
+TMemoryList::TMemoryList(TMeasurement& trace) : FTrace(trace) {}
+
+TMemoryList::~TMemoryList() = default;
+
+TMemoryTrace* TMemoryList::GetItem(int i) const noexcept {
+    return ItemAs<TMemoryTrace>(i);
+}
+
+TMemoryTrace* TMemoryList::GetActive() const noexcept {
+    return GetItem(FActiveIndex);
+}
+
+void TMemoryList::SetActiveIndex(int i) {
+    if (Count() > 0 && Replace(FActiveIndex, Limit(i, 0, Count() - 1))) Changed();
+}
+
+// The active memory is another one.
+void TMemoryList::Changed() {
+    for (int i = 0; i < Count(); ++i) GetItem(i)->FTag = i;
+    const TTraceDisplay display = FTrace.Settings().TraceDisplay;
+    if (Count() == 0 && (display == TTraceDisplay::Memory || display == TTraceDisplay::DataMemory))
+        FTrace.SetTraceDisplay(TTraceDisplay::Data);
+    if (FTrace.Settings().DataMath != TDataMath::Off) FTrace.Recalculate();
+    FTrace.View().Changed();
+}
+
+bool TMemoryList::MemorizeData() {
+    return AddMemory(nullptr);
+}
+
+bool TMemoryList::AddMemoryFromTouchstone(const TFixtParam& network) {
+    return AddMemory(&network);
+}
+
+bool TMemoryList::AddMemory(const TFixtParam* network) {
+    if (Count() >= MaxMemoryCount) return false;
+    TMemoryTrace* const memory = New<TMemoryTrace>(this, FTrace);
+    if (network) memory->LoadFromTouchstone(*network);
+    FActiveIndex = Count() - 1;
+    if (FTrace.Settings().TraceDisplay == TTraceDisplay::Data) FTrace.SetTraceDisplay(TTraceDisplay::DataMemory);
+    Changed();
+    return true;
+}
+
+bool TMemoryList::LoadMemoryFromFile(const QString& name) {
+    TFixtParam network;
+    return Count() < MaxMemoryCount && network.ReadTouchstone(name) && AddMemoryFromTouchstone(network);
+}
+
+void TMemoryList::DeleteActive() {
+    if (Count() == 0) return;
+    delete GetActive();
+    if (FActiveIndex > 0) --FActiveIndex;
+    Changed();
+}
+
+void TMemoryList::DeleteAll() {
+    Clear();
+    FActiveIndex = 0;
+    Changed();
+}

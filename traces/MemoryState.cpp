@@ -1,0 +1,54 @@
+#include <algorithm>
+
+#include "foundation/FastIni.h"
+#include "foundation/TextConversions.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryList.h"
+#include "traces/MemoryTrace.h"
+#include "traces/TraceSettingKeys.h"
+
+// Memories in state files: the list in the section of its trace, each memory in one of its own.
+
+namespace {
+
+const auto CountKey = QStringLiteral("TraceCount");
+const auto ActiveKey = QStringLiteral("ActiveMemory");
+const auto TagKey = QStringLiteral("Tag");
+const auto DataKey = QStringLiteral("RawData");
+
+// A mode without points.
+constexpr int NothingMeasured = -1;
+
+QString MemorySection(const QString& section, int i) {
+    return section + QStringLiteral("MemoryTrace") + QString::number(i);
+}
+
+}  // namespace
+
+void TMemoryList::SaveToIni(TFastIni& ini, const QString& section) const {
+    IniWriteIntegerIfNotDefault(ini, section, CountKey, Count(), 0);
+    IniWriteIntegerIfNotDefault(ini, section, ActiveKey, FActiveIndex, 0);
+    for (int i = 0; i < Count(); ++i) GetItem(i)->SaveToIni(ini, MemorySection(section, i));
+}
+
+void TMemoryList::LoadFromIni(const TFastIni& ini, const QString& section) {
+    Clear();
+    const int count = Limit(ini.ReadInteger(section, CountKey, 0), 0, MaxMemoryCount);
+    for (int i = 0; i < count; ++i) New<TMemoryTrace>(this, FTrace, ini, MemorySection(section, i))->FTag = i;
+    FActiveIndex = Limit(ini.ReadInteger(section, ActiveKey, 0), 0, std::max(count - 1, 0));
+}
+
+void TMemoryTrace::SaveToIni(TFastIni& ini, const QString& section) const {
+    IniWriteIntegerIfNotDefault(ini, section, TagKey, FTag, 0);
+    ForEachFrozenSetting(FSettings, TSettingWriter{ini, section});
+    FMemoRange.SaveState(ini, section);
+    ini.WriteBinaryStream(section, DataKey, FMemoRange.WriteToStream());
+}
+
+TMemoryTrace::TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section)
+    : FTrace(trace), FMemoRange(trace.Range(), NothingMeasured, 0, 0) {
+    ForEachFrozenSetting(FSettings, TSettingReader{ini, section});
+    CheckParameter(FSettings);
+    FMemoRange.LoadState(ini, section);
+    FMemoRange.ReadFromStream(ini.ReadBinaryStream(section, DataKey));
+}

@@ -1,0 +1,135 @@
+#include "traces/MemoryTrace.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "foundation/Errors.h"
+#include "foundation/NumericHelpers.h"
+#include "model/FixtParam.h"
+#include "model/Range.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/StimulusSearch.h"
+
+TMemoryTrace::TMemoryTrace(TMeasurement& trace)
+    : FTrace(trace),
+      FSettings(trace.Settings()),
+      FMemoRange(trace.Range(), static_cast<int>(FSettings.MeasMode), FSettings.RPort, FSettings.SPort) {}
+
+bool TMemoryTrace::IsStimulusSuitable() const {
+    if (!FTrace.Settings().EnableTransform && !FSettings.EnableGating) return true;
+    const TRangeSettings& settings = FMemoRange.Settings();
+    return settings.SweepMode == TSweepMode::LIN && !settings.FOMState &&
+           !SameValue(settings.MinFrequency, settings.MaxFrequency);
+}
+
+void TMemoryTrace::Recalculate() {
+    FStale = true;
+}
+
+// What was measured, turned by the phase offset and the electrical delay of that time.
+void TMemoryTrace::ComputeValues() const {
+    const TComplex offset = std::polar(1.0, -FSettings.PhaseOffset * std::numbers::pi / 180);
+    const bool delayed = std::abs(FSettings.ElectricalDelay) > 1e-15;
+    FValues.resize(static_cast<size_t>(PointCount()));
+    for (int i = 0; i < PointCount(); ++i) {
+        TComplex& value = FValues[static_cast<size_t>(i)];
+        value = FMemoRange.GetPointValue(i) * offset;
+        if (!delayed) continue;
+        const double turns = FMemoRange.GetPointFrequency(i) * 1e6 * FSettings.ElectricalDelay;
+        value *= std::polar(1.0, 2 * std::numbers::pi * (turns - std::round(turns)));
+    }
+}
+
+// ---- Data from elsewhere
+
+void TMemoryTrace::LoadFromTouchstone(const TFixtParam& network) {
+    if (network.PointCount() < 1) return;
+    const bool reflection = IsReflection(FSettings);
+    for (int i = 0; i < PointCount(); ++i) {
+        const TTwoPort s = network.InterpolateTwoPort(FMemoRange.GetPointFrequency(i));
+        FMemoRange.SetPointValue(i, !IsSParameter(FSettings) ? 1e-8 : reflection ? s.S11 : s.S21);
+    }
+    Recalculate();
+}
+
+void TMemoryTrace::CheckCount(const TComplexVector& values) const {
+    if (static_cast<int64_t>(values.size()) != PointCount()) throw TAbortError(220, QStringLiteral("Parameter error"));
+}
+
+void TMemoryTrace::SetSData(TComplexVector values) {
+    CheckCount(values);
+    UpdatePending();
+    if (FTrace.Settings().EnableTransform || FSettings.EnableGating) {
+        FTimeDomainValues = std::move(values);
+    } else {
+        for (int i = 0; i < PointCount(); ++i) FMemoRange.SetPointValue(i, values[static_cast<size_t>(i)]);
+        FValues = std::move(values);
+    }
+    FormatAll();
+    SmoothAll();
+    ++FDataRevision;
+    FTrace.View().RequestRedraw();
+}
+
+void TMemoryTrace::SetFData(TComplexVector pairs) {
+    CheckCount(pairs);
+    UpdatePending();
+    if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL)
+        for (TComplex& pair : pairs) pair = pair.real() * 1e9;
+    (FDisplayedValues.empty() ? FFormattedValues : FDisplayedValues) = std::move(pairs);
+    ++FDataRevision;
+    FTrace.View().RequestRedraw();
+}
+
+// ---- Points
+
+TComplex TMemoryTrace::GetSDataPoint(int i) const {
+    const std::span<const TComplex> values = TimeDomainValues();
+    return i >= 0 && i < static_cast<int>(values.size()) ? values[static_cast<size_t>(i)] : 0;
+}
+
+TComplex TMemoryTrace::GetFormattedPoint(int i) const {
+    const std::span<const TComplex> values = DisplayedValues();
+    return i >= 0 && i < static_cast<int>(values.size()) ? values[static_cast<size_t>(i)] : 0;
+}
+
+TComplex TMemoryTrace::GetFDataPoint(int i) const {
+    const TComplex pair = GetFormattedPoint(i);
+    return FTrace.Settings().TraceFormat == TTraceFormat::GDEL ? pair * 1e-9 : pair;
+}
+
+double TMemoryTrace::GetFormattedValue(int i) const {
+    return GetFormattedPoint(i).real();
+}
+
+double TMemoryTrace::GetStimulusValue(int i) const {
+    if (FTrace.Settings().EnableTransform)
+        return FTrace.GetTDStart() + (PointCount() > 0 ? FTrace.GetTDSpan() / PointCount() * i : 0);
+    const TRangeSettings& settings = FMemoRange.Settings();
+    const bool overFrequency =
+        settings.SweepMode == TSweepMode::SEGM ||
+        (settings.SweepMode != TSweepMode::POW && settings.MinFrequency != settings.MaxFrequency);
+    const double x = FMemoRange.GetStoredPointFrequency(i);
+    // As on the trace: between the two points that the group delay is worked out from.
+    if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL && overFrequency && i > 0)
+        return (FMemoRange.GetStoredPointFrequency(i - 1) + x) / 2;
+    return x;
+}
+
+int TMemoryTrace::FindStimulusIndex(double x) const {
+    return FindStimulus(PointCount(), x, [this](int i) { return GetStimulusValue(i); });
+}
+
+double TMemoryTrace::GetValueAtStimulus(double x) const {
+    const double y = ValueBetweenPoints(
+        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
+        [this](int i) { return GetFormattedValue(i); });
+    return FTrace.Settings().TraceFormat == TTraceFormat::PHAS ? WrapPhase(y) : y;
+}
+
+TComplex TMemoryTrace::GetPointAtStimulus(double x) const {
+    return ValueBetweenPoints(
+        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
+        [this](int i) { return GetFormattedPoint(i); });
+}

@@ -1,0 +1,315 @@
+#include "traces/RangeView.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/Keywords.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+#include "traces/Setters.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr TKeyword<TMarkerAlign> AlignNames[] = {
+    {"VERT"_L1, TMarkerAlign::Vertical}, {"HOR"_L1, TMarkerAlign::Horizontal}, {"NONE"_L1, TMarkerAlign::None}};
+
+// How the points of a channel lie to those of a correction, both ascending.
+TCorrectionState CompareGrids(std::span<const double> points, std::span<const TPowerAdjPoint> correction) {
+    if (points.empty() || correction.empty()) return TCorrectionState::Off;
+    const auto same = [](double f, const TPowerAdjPoint& point) { return SameValue(f, point.Frequency); };
+    if (std::ranges::equal(points, correction, same)) return TCorrectionState::Same;
+    const bool reachesOut =
+        correction.front().Frequency > points.front() || correction.back().Frequency < points.back();
+    return reachesOut ? TCorrectionState::Outside : TCorrectionState::Inside;
+}
+
+}  // namespace
+
+TRangeView::TRangeView(TChannels& channels, int index)
+    : FChannels(channels),
+      FIndex(index),
+      FRange(New<TRange>(&Scanner(), channels.ScannerModule.CalKitsModule)),
+      FTraceList(std::make_unique<TMeasureList>(*this)) {
+    FRange->OnRestart.Set([this] { OnRangeChanged(); });
+    FRange->OnPointsBuilt.Set([this] { FRange->BuildPowerAdjust(FPowerAdjust); });
+    FRange->OnPointDone.Set([this] { OnVVMData(); });
+    FRange->OnSweepDone.Set([this] { OnRangeSweepDone(); });
+    FRange->OnDataUpdated.Set([this] { OnRangeDataUpdated(); });
+    if (IsFourPort())
+        FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
+    else
+        FTraceList->AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
+}
+
+TRangeView::~TRangeView() = default;
+
+TScanner& TRangeView::Scanner() const noexcept {
+    return FChannels.ScannerModule.Scanner;
+}
+
+bool TRangeView::IsFourPort() const noexcept {
+    return FChannels.ScannerModule.Instrument.Device.Kind() == TModelKind::QJ;
+}
+
+void TRangeView::Changed() {
+    OnRedraw();
+    OnChange();
+}
+
+void TRangeView::EditActiveMarker() {
+    TMeasurement& trace = FTraceList->Active();
+    OnEditMarker(trace, trace.Markers().GetActiveMarker());
+}
+
+void TRangeView::RecalculateTraces() {
+    ForEachTrace([](TMeasurement& trace) { trace.Recalculate(); });
+}
+
+void TRangeView::UpdateSourcePorts() {
+    ForEachTrace([this](TMeasurement& trace) { FRange->SetSourcePortUsed(trace.Settings().SPort, true); });
+}
+
+// ---- What the range tells
+
+void TRangeView::OnRangeChanged() {
+    FollowRange(true);
+}
+
+void TRangeView::ApplyRecalledState() {
+    FollowRange(Scanner().TriggerMode() != TTriggerMode::Hold);
+}
+
+// The stimulus is another one. Channels that are not in the sweep change all the same.
+void TRangeView::FollowRange(bool sweep) {
+    TScanner& scanner = Scanner();
+    const bool active = FRange->Active();
+    if (active) {
+        scanner.StopSweep();
+        scanner.RebuildScanList();
+    }
+    ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
+    OnChange();
+    if (!active || !sweep) return;
+    const auto items = scanner.ScanItems();
+    const auto own = std::ranges::find(items, FRange.get(), &TScanItem::Range);
+    scanner.StartSweep(own == items.end() ? 0 : static_cast<int>(own - items.begin()));
+}
+
+void TRangeView::OnRangeSweepDone() {
+    bool tested = false, failed = false;
+    ForEachTrace([&](TMeasurement& trace) {
+        trace.ProcessSweep();
+        if (!trace.Settings().PeakLimitTest) return;
+        tested = true;
+        failed |= trace.PeakLimit().Failed();
+    });
+    if (!tested) return;
+    FRange->LimitPass = !failed;
+    FRange->LimitFail = failed;
+}
+
+void TRangeView::OnRangeDataUpdated() {
+    ForEachTrace([](TMeasurement& trace) { trace.Markers().UpdateAll(); });
+    RequestRedraw();
+}
+
+// ---- Corrections
+
+void TRangeView::OnCalibrationChanged() {
+    UpdateCorrectionState();
+    OnCalibrationChange();
+}
+
+TCorrectionState TRangeView::CorrectionState() const {
+    if (FChannels.ScannerModule.Switches.UserCorrectionDisabled) return TCorrectionState::Off;
+    // The range holds the terms on its own points.
+    return FRange->CalRanges()[0] ? TCorrectionState::Same : TCorrectionState::None;
+}
+
+TCorrectionState TRangeView::PowerCorrectionState() const {
+    if (FChannels.ScannerModule.Switches.UserPowerCorrectionDisabled || !FPowerAdjust.Valid())
+        return TCorrectionState::Off;
+    if (const uint64_t revision = FRange->PointsRevision(); FComparedRevision != revision) {
+        FComparedRevision = revision;
+        FPowerState = CompareGrids(FRange->Points().Frequency, FPowerAdjust.Points());
+    }
+    return FPowerState;
+}
+
+void TRangeView::UpdateCorrectionState() {
+    RequestRedraw();
+}
+
+void TRangeView::UpdatePowerCorrectionState() {
+    FComparedRevision = 0;
+    FRange->BuildPowerAdjust(FPowerAdjust);
+    RequestRedraw();
+}
+
+void TRangeView::ClearCorrection() {
+    FRange->BuildCalRange(nullptr);
+    FPowerAdjust.Reset();
+    UpdatePowerCorrectionState();
+    OnCalibrationChanged();
+}
+
+QString TRangeView::GetCorrectionCaption() const {
+    if (FRange->Settings().FOMState) return TranslateText(QStringLiteral("Off"));
+    switch (CorrectionState()) {
+        case TCorrectionState::None:
+            return QStringLiteral("--");
+        case TCorrectionState::Off:
+            return TranslateText(QStringLiteral("Off"));
+        case TCorrectionState::Same:
+            return TranslateText(QStringLiteral("Cor"));
+        case TCorrectionState::Inside:
+            return TranslateText(QStringLiteral("C?"));
+        case TCorrectionState::Outside:
+            return TranslateText(QStringLiteral("C!"));
+    }
+    return {};
+}
+
+QString TRangeView::GetPowerCorrectionCaption() const {
+    switch (PowerCorrectionState()) {
+        case TCorrectionState::Same:
+            return TranslateText(QStringLiteral("PC"));
+        case TCorrectionState::Inside:
+            return TranslateText(QStringLiteral("P?"));
+        case TCorrectionState::Outside:
+            return TranslateText(QStringLiteral("P!"));
+        case TCorrectionState::None:
+        case TCorrectionState::Off:
+            break;
+    }
+    return {};
+}
+
+// ---- Settings
+
+void TRangeView::SetDivisions(int divisions) {
+    if (Replace(FSettings.Divisions, Limit(divisions / 2 * 2, 4, 20))) Changed();
+}
+
+void TRangeView::SetMarkerAlign(TMarkerAlign align) {
+    // Only coupled markers stand below each other.
+    if (align == TMarkerAlign::Horizontal && !FTraceList->MarkerCouple()) return;
+    if (Choose(FSettings.MarkerAlign, align, TMarkerAlign::None)) Changed();
+}
+
+void TRangeView::SetMarkerAlignName(const QString& name) {
+    if (const auto align = FindKeyword(AlignNames, name)) SetMarkerAlign(*align);
+}
+
+QString TRangeView::GetMarkerAlignName() const {
+    return KeywordOf(AlignNames, FSettings.MarkerAlign);
+}
+
+void TRangeView::SetOneMeasurementMarkers(bool on) {
+    if (Replace(FSettings.OneMeasurementMarkers, on)) Changed();
+}
+
+void TRangeView::SetShowCaption(bool on) {
+    if (Replace(FSettings.ShowCaption, on)) Changed();
+}
+
+void TRangeView::SetMeasCaption(const QString& text) {
+    FSettings.MeasCaption = text;
+    RequestRedraw();
+}
+
+int TRangeView::TitleLineCount() const {
+    const QString& text = FSettings.MeasCaption;
+    return static_cast<int>(text.count(u'\\')) + (text.endsWith(u'\\') ? 0 : 1);
+}
+
+QString TRangeView::TitleLine(int i) const {
+    const int last = static_cast<int>(FSettings.MeasCaption.count(u'\\'));
+    return FSettings.MeasCaption.section(u'\\', Limit(i, 0, last), Limit(i, 0, last));
+}
+
+void TRangeView::SetCableType(const QString& name) {
+    FSettings.CableType = name;
+    OnChange();
+}
+
+void TRangeView::CableChanged() {
+    RecalculateTraces();
+    OnChange();
+}
+
+void TRangeView::SetVelocityFactor(double factor) {
+    if (!std::isnan(factor) && Replace(FSettings.VelocityFactor, Limit(factor, 0.01, 1.0))) CableChanged();
+}
+
+void TRangeView::SetCableLoss(double decibelPerMetre) {
+    if (!std::isnan(decibelPerMetre) && Replace(FSettings.CableLoss, Limit(decibelPerMetre, 0.0, 1000.0)))
+        CableChanged();
+}
+
+void TRangeView::SetCableLossFrequency(double frequency) {
+    if (!std::isnan(frequency) && Replace(FSettings.CableLossFrequency, Limit(frequency, 0.001, 10000.0)))
+        CableChanged();
+}
+
+void TRangeView::SetEnableCableLoss(bool on) {
+    if (Replace(FSettings.EnableCableLoss, on)) CableChanged();
+}
+
+// ---- Graphs
+
+int TRangeView::GraphCount() const {
+    constexpr std::array counts = {1, 2, 2, 3, 3, 4, 4, 6, 8};
+    return IsKnownLayout() ? counts[static_cast<size_t>(FSettings.TraceLayout)] : 1;
+}
+
+bool TRangeView::IsKnownLayout() const noexcept {
+    return FSettings.TraceLayout >= 0 && FSettings.TraceLayout <= 8;
+}
+
+int TRangeView::SubViewIndexOfTrace(const TMeasurement& trace) const {
+    return trace.Index() % GraphCount();
+}
+
+void TRangeView::LayoutSubViews() {
+    for (TSubView& subView : FSubViews) subView.Traces.clear();
+    if (!IsKnownLayout()) return;
+    TMeasurement& active = FTraceList->Active();
+    const int graph = SubViewIndexOfTrace(active);
+    if (FSettings.SubViewMaximized)
+        SubView(graph).Traces = {&active};
+    else
+        ForEachTrace([this](TMeasurement& trace) { SubView(SubViewIndexOfTrace(trace)).Traces.push_back(&trace); });
+    SubView(graph).SelectTrace(active.Index());
+    if (FSettings.ActiveSubView < GraphCount() || FSettings.SubViewMaximized)
+        FSettings.ActiveSubView = graph;
+    else  // the active graph has gone: the first one takes over, with its own trace
+        SelectSubView(0);
+}
+
+void TRangeView::SetTraceLayout(int layout) {
+    if (!Replace(FSettings.TraceLayout, layout)) return;
+    LayoutSubViews();
+    Changed();
+}
+
+void TRangeView::SetSubViewMaximized(bool on) {
+    if (!Replace(FSettings.SubViewMaximized, on)) return;
+    LayoutSubViews();
+    Changed();
+}
+
+void TRangeView::SelectSubView(int i) {
+    if (i < 0 || i >= static_cast<int>(FSubViews.size()) || i == FSettings.ActiveSubView) return;
+    const TMeasurement* const trace = SubView(i).ActiveTrace();
+    if (!trace) return;
+    FSettings.ActiveSubView = i;
+    FTraceList->SetActiveIndex(trace->Index());
+}

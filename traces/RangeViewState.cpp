@@ -1,0 +1,121 @@
+#include <algorithm>
+
+#include "foundation/FastIni.h"
+#include "foundation/TextConversions.h"
+#include "model/SettingKeys.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+// A channel in state files and channel registers: a section of its own, one for its stimulus and one for each trace.
+
+namespace {
+
+constexpr double EmptyVVMValue = 1e-9;
+
+const auto PowerAdjustKey = QStringLiteral("PowerAdjust");
+const auto DataKey = QStringLiteral("RangeData");
+const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
+const auto ReferenceReKey = QStringLiteral("VVMRefValueRe");
+const auto ReferenceImKey = QStringLiteral("VVMRefValueIm");
+const auto ValueCountKey = QStringLiteral("VVMValuesCount");
+const auto ValueReKey = QStringLiteral("VVMValueRe");
+const auto ValueImKey = QStringLiteral("VVMValueIm");
+
+QString RangeSection(const QString& section) {
+    return section + QStringLiteral("Range");
+}
+
+bool HasCalibration(TSaveType type) noexcept {
+    return type == TSaveType::Cal || type == TSaveType::All;
+}
+bool HasData(TSaveType type) noexcept {
+    return type == TSaveType::Trace || type == TSaveType::All;
+}
+
+template <class TSettings, class F>
+void ForEachSetting(TSettings& s, F visit) {
+    const TChannelSettings def;
+    visit(QStringLiteral("Divisions"), s.Divisions, def.Divisions, TBounds{4, 20});
+    visit(QStringLiteral("MeasCaption"), s.MeasCaption, def.MeasCaption, AnyValue);
+    visit(QStringLiteral("ShowCaption"), s.ShowCaption, def.ShowCaption, AnyValue);
+    visit(QStringLiteral("OneMeasurementMarkers"), s.OneMeasurementMarkers, def.OneMeasurementMarkers, AnyValue);
+    visit(QStringLiteral("MarkerAlign"), s.MarkerAlign, def.MarkerAlign, TBounds{0, 2});
+    visit(QStringLiteral("TraceLayout"), s.TraceLayout, def.TraceLayout, AnyValue);
+    visit(QStringLiteral("ActiveSubView"), s.ActiveSubView, def.ActiveSubView, TBounds{0, 7});
+    visit(QStringLiteral("SubViewMaximized"), s.SubViewMaximized, def.SubViewMaximized, AnyValue);
+    visit(QStringLiteral("Type"), s.CableType, def.CableType, AnyValue);
+    visit(QStringLiteral("VelocityFactor"), s.VelocityFactor, def.VelocityFactor, TBounds{0.01, 1});
+    visit(QStringLiteral("Loss"), s.CableLoss, def.CableLoss, TBounds{0, 1000});
+    visit(QStringLiteral("Frequency"), s.CableLossFrequency, def.CableLossFrequency, TBounds{0.001, 10000});
+    visit(QStringLiteral("EnableCableLoss"), s.EnableCableLoss, def.EnableCableLoss, AnyValue);
+    visit(QStringLiteral("VVMFormat"), s.VVMFormat, def.VVMFormat, TBounds{0, 3});
+}
+
+// While a state is read, the range restarts nothing.
+class TQuietRange {
+public:
+    explicit TQuietRange(TRange& range) noexcept : FRange(range), FRestart(range.OnRestart.Take()) {}
+    ~TQuietRange() { FRange.OnRestart.Restore(std::move(FRestart)); }
+    TQuietRange(const TQuietRange&) = delete;
+    TQuietRange& operator=(const TQuietRange&) = delete;
+
+private:
+    TRange& FRange;
+    TEvent<>::TSaved FRestart;
+};
+
+}  // namespace
+
+void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const {
+    ForEachSetting(FSettings, TSettingWriter{ini, section});
+    FTraceList->SaveToIni(ini, section);
+    FRange->SaveRangeState(ini, RangeSection(section));
+    if (HasCalibration(type) && FPowerAdjust.Valid() && !IsFourPort())
+        ini.WriteBinaryStream(section, PowerAdjustKey, FPowerAdjust.WriteToStream());
+    if (HasData(type) && !IsFourPort()) ini.WriteBinaryStream(section, DataKey, FRange->WritePointData());
+
+    IniWriteBoolIfNotDefault(ini, section, ReferenceOnKey, VVMReferenceActive(), false);
+    IniWriteFloatIfNotDefault(ini, section, ReferenceReKey, FVVMReference.real(), 0);
+    IniWriteFloatIfNotDefault(ini, section, ReferenceImKey, FVVMReference.imag(), 0);
+    IniWriteIntegerIfNotDefault(ini, section, ValueCountKey, static_cast<int>(FVVMTable.size()), 0);
+    for (size_t i = 0; i < FVVMTable.size(); ++i) {
+        const QString number = QString::number(i);
+        IniWriteFloatIfNotDefault(ini, section, ValueReKey + number, FVVMTable[i].real(), EmptyVVMValue);
+        IniWriteFloatIfNotDefault(ini, section, ValueImKey + number, FVVMTable[i].imag(), EmptyVVMValue);
+    }
+}
+
+void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain) {
+    const TQuietRange quiet(*FRange);
+    ForEachSetting(FSettings, TSettingReader{ini, section});
+    FSettings.Divisions = FSettings.Divisions / 2 * 2;
+
+    // Corrections first: the new list of points takes them over.
+    if (!retain) FPowerAdjust.Reset();
+    if (HasCalibration(type) && !IsFourPort())
+        if (const QByteArray table = ini.ReadBinaryStream(section, PowerAdjustKey); !table.isEmpty())
+            FPowerAdjust.ReadFromStream(table);
+    FRange->LoadRangeState(ini, RangeSection(section));
+    FTraceList->LoadFromIni(ini, section);
+    ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
+    UpdateSourcePorts();
+
+    if (HasData(type)) {
+        // What was saved shall be seen.
+        Scanner().SetTriggerMode(TTriggerMode::Hold);
+        const QByteArray data = IsFourPort() ? QByteArray() : ini.ReadBinaryStream(section, DataKey);
+        if (!data.isEmpty() && FRange->ReadPointData(data)) OnRangeSweepDone();
+    }
+
+    FSettings.VVMRefEnabled = ini.ReadBool(section, ReferenceOnKey, false);
+    FVVMReference = {ini.ReadFloat(section, ReferenceReKey, 0), ini.ReadFloat(section, ReferenceImKey, 0)};
+    const int count = Limit(ini.ReadInteger(section, ValueCountKey, 0), 0, MostVVMValues);
+    FVVMTable.clear();
+    for (int i = 0; i < count; ++i) {
+        const QString number = QString::number(i);
+        FVVMTable.emplace_back(ini.ReadFloat(section, ValueReKey + number, EmptyVVMValue),
+                               ini.ReadFloat(section, ValueImKey + number, EmptyVVMValue));
+    }
+}
