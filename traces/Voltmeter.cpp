@@ -105,7 +105,7 @@ void TRangeView::SetVVMFormat(TVVMFormat format) {
 // ---- Reference
 
 void TRangeView::SetVVMReference(TComplex value) {
-    if (IsNearZero(value)) return;
+    if (IsNearZero(value) || !std::isfinite(std::abs(value))) return;
     FVVMReference = value;
     FSettings.VVMRefEnabled = true;
     Changed();
