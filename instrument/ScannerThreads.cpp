@@ -128,7 +128,8 @@ struct TConnection {
 // is still there.
 class TScannerThreads::TState : public std::enable_shared_from_this<TState> {
 public:
-    TState(TScannerThreads& owner, TDevice& device) : Owner(&owner), Device(device) {}
+    TState(TScannerThreads& owner, TDevice& device)
+        : Owner(&owner), Device(device), FRouteKind(TUsbRoute(device).Kind) {}
 
     QCoro::Task<bool> Connect();
     QCoro::Task<> DeviceArrived();
@@ -154,6 +155,7 @@ private:
     // then.
     std::function<void()> ToMain(void (TState::*handler)());
 
+    const TUsbRoute::TKind FRouteKind;
     int FAttempt = 0;  // the attempt to connect that is under way or has led to the connection; 0 without either
     int FLastAttempt = 0;
 };
@@ -183,7 +185,9 @@ QCoro::Task<bool> TScannerThreads::TState::Connect() {
     const bool free = co_await TTurns::Instance().AllEnded();
     if (!free || givenUp()) co_return false;
     const TTurns::TTurn turn = TTurns::Instance().Take();
-    TFinding finding = co_await RunInThread([wanted = TWantedAnalyzer(Device)] { return LookForAnalyzer(wanted); });
+    TWantedAnalyzer wanted(Device);
+    wanted.Route.Kind = FRouteKind;
+    TFinding finding = co_await RunInThread([wanted] { return LookForAnalyzer(wanted); });
 
     if (finding.Kind == TFinding::TKind::Ready) {
         if (!givenUp()) Fire(&TScannerThreads::OnDeviceSelected);

@@ -20,7 +20,8 @@
 // for them.
 class TScannerThreads {
 public:
-    // How the analyzer is reached (demo, tunnel, USB) is settled here, for the life of the link.
+    // Whether the analyzer is the emulated one, at a USB server or on local USB is settled here for the life of the
+    // link: changed settings of that kind are meant for the next start of the program.
     explicit TScannerThreads(TDevice& device);
     ~TScannerThreads();
     TScannerThreads(const TScannerThreads&) = delete;

@@ -33,12 +33,20 @@ protected:
         link.OnConnected.Set([this] { Events.push_back("connected"); });
         link.OnModelChanged.Set([this] { Events.push_back("other model"); });
         link.OnDisconnected.Set([this] { Events.push_back("disconnected"); });
-        link.OnDevicesChanged.Set([this] { Events.push_back("devices"); });
+        link.OnDevicesChanged.Set([this] { ++Changes; });
+        link.OnData.Set([this, &link] {
+            if (!link.LockReplies()) return;
+            for (const TReply& reply : link.ReplyQueue()) Codes.push_back(reply.Code());
+            link.ClearRepliesAndUnlock();
+        });
     }
     std::unique_ptr<TLink> MakeLink() {
         Server.Attach(Settings);
         auto link = std::make_unique<TLink>(Settings);
         Listen(*link);
+        // From then on it hears of devices that come and go.
+        constexpr int subscription = 18;
+        EXPECT_TRUE(WaitUntil([&] { return std::ranges::count(Server.TakeRequests(), subscription) > 0; }));
         return link;
     }
     std::unique_ptr<TLink> MakeConnectedLink() {
@@ -57,6 +65,8 @@ protected:
     TFakeUsbServer Server{-1};
     TDevice Settings;
     std::vector<std::string> Events;
+    std::vector<int> Codes;  // of the answers
+    int Changes = 0;  // of other devices; the news of a device that was plugged in before may still be on its way
 };
 
 }  // namespace
@@ -66,6 +76,7 @@ TEST_F(ScannerThreads, MovesFramesAndAnswers) {
     const auto link = MakeLink();
     link->SendCommands(std::vector{Frame(9)});
     EXPECT_FALSE(link->Connected());
+    Settings.SetDemoMode(true);  // from the next start on
     EXPECT_EQ(link->DeviceUsbIds().Release, KnownDevices[0].BootRelease);
 
     EXPECT_TRUE(RunTask(link->Connect()));
@@ -73,15 +84,9 @@ TEST_F(ScannerThreads, MovesFramesAndAnswers) {
     EXPECT_EQ(link->DeviceUsbIds(), device.Ids());
     EXPECT_FALSE(RunTask(link->Connect()));
 
-    std::vector<int> codes;
-    link->OnData.Set([&] {
-        ASSERT_TRUE(link->LockReplies());
-        for (const TReply& reply : link->ReplyQueue()) codes.push_back(reply.Code());
-        link->ClearRepliesAndUnlock();
-    });
     link->SendCommands(std::vector{Frame(1), Frame(2)});
-    EXPECT_TRUE(WaitUntil([&] { return codes.size() == 2; }));
-    EXPECT_THAT(codes, ElementsAre(1, 2));
+    EXPECT_TRUE(WaitUntil([&] { return Codes.size() == 2; }));
+    EXPECT_THAT(Codes, ElementsAre(1, 2));
     EXPECT_THAT(device.TakeCommands(), ElementsAre(Frame(1), Frame(2)));
     EXPECT_FALSE(link->LockReplies());
 }
@@ -111,14 +116,15 @@ TEST_F(ScannerThreads, AnotherModelChangesTheSettingsOnly) {
 TEST_F(ScannerThreads, ConnectsToWhatArrives) {
     const auto link = MakeLink();
     EXPECT_FALSE(RunTask(link->Connect()));
-    constexpr int subscribe = 18;
-    EXPECT_TRUE(WaitUntil([&] { return std::ranges::count(Server.TakeRequests(), subscribe) > 0; }));
+    const auto changes = [this](int before) { return WaitUntil([&] { return Changes > before; }); };
     Server.Plug(0, TUsbIds{0x1234, 0x0009, 0x0101});
-    EXPECT_TRUE(Comes("devices"));
+    EXPECT_TRUE(changes(0));
+    EXPECT_THAT(Events, ElementsAre());
     Server.Plug(0);
     EXPECT_TRUE(Comes("connected"));
+    const int before = Changes;
     Server.Plug(0);
-    EXPECT_TRUE(Comes("devices"));
+    EXPECT_TRUE(changes(before));
     EXPECT_TRUE(link->Connected());
 }
 
@@ -136,11 +142,11 @@ TEST_F(ScannerThreads, ALostDeviceEndsTheConnection) {
     const auto link = MakeConnectedLink();
     link->SendCommands(std::vector(20000, Frame(1)));
     Server.Unplug(0);
-    EXPECT_TRUE(WaitUntil([&] { return !link->Connected(); }));
-    EXPECT_TRUE(WaitUntil([&] { return Events.size() == 2; }));  // and one for the change of the devices
+    EXPECT_TRUE(Comes("disconnected"));
+    EXPECT_FALSE(link->Connected());
     Server.Plug(0);
     EXPECT_TRUE(Comes("connected"));
-    EXPECT_EQ(std::count(Events.begin(), Events.end(), "disconnected"), 1);
+    EXPECT_THAT(Events, ElementsAre("disconnected", "selected", "connected"));
 }
 
 TEST_F(ScannerThreads, VendorRequestsReachTheDevice) {
@@ -167,13 +173,8 @@ TEST_F(ScannerThreads, ResynchronisesWithTheDevice) {
     link->ResyncLink();
     link->ResyncLink();
     link->SendCommands(std::vector{Frame(2)});
-    std::vector<TReply> replies;
-    EXPECT_TRUE(WaitUntil([&] {
-        if (link->LockReplies()) replies.insert(replies.end(), link->ReplyQueue().begin(), link->ReplyQueue().end());
-        return !replies.empty();
-    }));
-    ASSERT_EQ(replies.size(), 1u);
-    EXPECT_EQ(replies[0].Code(), 2);
+    EXPECT_TRUE(WaitUntil([&] { return !Codes.empty(); }));
+    EXPECT_THAT(Codes, ElementsAre(2));
     const auto requests = device.TakeVendorRequests();
     ASSERT_FALSE(requests.empty());
     EXPECT_EQ(requests.back().Request, 6);
