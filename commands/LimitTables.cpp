@@ -1,0 +1,191 @@
+#include "commands/LimitTables.h"
+
+#include <QScopeGuard>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "foundation/Errors.h"
+#include "foundation/TextConversions.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+namespace {
+
+TAbortError InvalidData() {
+    return TAbortError(214, QStringLiteral("Invalid limit data"));
+}
+
+// Remote clients number the limits the other way round than files do.
+TLimitType SwapLimits(int type) {
+    constexpr TLimitType types[] = {TLimitType::Off, TLimitType::Upper, TLimitType::Lower};
+    return types[type];
+}
+
+// Replaces all rows of a table by those of a client, `width` numbers in each. `set` takes the number of the row, its
+// type and what stands behind it. Listeners are told once, however many rows there are.
+template <class TTable, class F>
+void SetRows(TMeasurement& trace, TTable& table, std::span<const double> numbers, size_t width, int lastType, F set) {
+    if (numbers.empty() || (numbers.size() - 1) % width != 0) throw InvalidData();
+    const size_t count = (numbers.size() - 1) / width;
+    if (std::trunc(numbers[0]) != static_cast<double>(count)) throw InvalidData();
+
+    TRangeView& view = trace.View();
+    bool good = true;
+    {
+        const auto restore = qScopeGuard([&view, change = view.OnChange.Take(), redraw = view.OnRedraw.Take()] {
+            view.OnChange.Restore(change);
+            view.OnRedraw.Restore(redraw);
+        });
+        table.Clear();
+        for (size_t i = 0; good && i < count; ++i) {
+            const int row = static_cast<int>(i);
+            const std::span<const double> values = numbers.subspan(1 + i * width, width);
+            const int type = ToInt(values[0]);
+            table.AddSegment(row);
+            good = !std::isnan(values[0]) && type >= 0 && type <= lastType;
+            if (good) set(row, type, values.subspan(1));
+        }
+    }
+    view.Changed();
+    if (!good) throw InvalidData();
+}
+
+// For each point the last row of one type that spans it, or -1.
+std::vector<int> LastRows(const TMeasurement& trace, TLimitType type) {
+    const TLimitLine& table = trace.LimitLine();
+    const auto points = static_cast<size_t>(trace.PointCount());
+    std::vector<int> rows(points, -1);
+    // From the last row to the first, so that each point is written once: `next` leads over those that have a row.
+    std::vector<size_t> next(points + 1);
+    std::iota(next.begin(), next.end(), size_t{0});
+    const auto firstFree = [&next](size_t i) {
+        while (next[i] != i) i = next[i] = next[next[i]];
+        return i;
+    };
+    for (int row = table.SegmentCount() - 1; row >= 0; --row) {
+        if (table.LimitType(row) != type) continue;
+        // A power sweep may fall.
+        const auto [first, end] = std::minmax({trace.FindStimulusIndex(table.EffectiveBegArgument(row)),
+                                               trace.FindStimulusIndex(table.EffectiveEndArgument(row))});
+        for (size_t i = firstFree(static_cast<size_t>(first)); i < static_cast<size_t>(end); i = firstFree(i)) {
+            rows[i] = row;
+            next[i] = i + 1;
+        }
+    }
+    return rows;
+}
+
+double LimitAt(const TLimitLine& table, int row, double stimulus) {
+    const long double begin = table.EffectiveBegArgument(row);
+    const long double value = table.EffectiveBegValue(row);
+    const long double rise = table.EffectiveEndValue(row) - value;
+    return static_cast<double>(rise * (stimulus - begin) / (table.EffectiveEndArgument(row) - begin) + value);
+}
+
+}  // namespace
+
+std::vector<double> LimitTable(const TMeasurement& trace) {
+    const std::span<const TLimitLine::LimitSegment> rows = trace.LimitLine().Segments();
+    std::vector<double> numbers;
+    numbers.reserve(5 * rows.size() + 1);
+    numbers.push_back(static_cast<double>(rows.size()));
+    for (const TLimitLine::LimitSegment& row : rows)
+        numbers.insert(numbers.end(), {static_cast<double>(SwapLimits(static_cast<int>(row.LimitType))),
+                                       trace.StimulusToSI(row.BegArgument), trace.StimulusToSI(row.EndArgument),
+                                       trace.ResponseToSI(row.BegValue), trace.ResponseToSI(row.EndValue)});
+    return numbers;
+}
+
+void SetLimitTable(TMeasurement& trace, std::span<const double> table) {
+    TLimitLine& line = trace.LimitLine();
+    SetRows(trace, line, table, 5, 2, [&](int row, int type, std::span<const double> values) {
+        line.SetLimitType(row, SwapLimits(type));
+        line.SetBegArgument(row, trace.StimulusFromSI(values[0]));
+        line.SetEndArgument(row, trace.StimulusFromSI(values[1]));
+        line.SetBegValue(row, trace.ResponseFromSI(values[2]));
+        line.SetEndValue(row, trace.ResponseFromSI(values[3]));
+    });
+}
+
+std::vector<double> RippleTable(const TMeasurement& trace) {
+    const TRippleLine& line = trace.RippleLine();
+    std::vector<double> numbers;
+    numbers.reserve(4 * static_cast<size_t>(line.SegmentCount()) + 1);
+    numbers.push_back(line.SegmentCount());
+    for (const TRippleLine::RippleSegment& row : line.Segments())
+        numbers.insert(numbers.end(), {static_cast<double>(row.RippleType), trace.StimulusToSI(row.BegArgument),
+                                       trace.StimulusToSI(row.EndArgument), trace.ResponseToSI(row.RippleLimit)});
+    return numbers;
+}
+
+void SetRippleTable(TMeasurement& trace, std::span<const double> table) {
+    TRippleLine& line = trace.RippleLine();
+    SetRows(trace, line, table, 4, 1, [&](int row, int type, std::span<const double> values) {
+        line.SetRippleType(row, type);
+        line.SetBegArgument(row, trace.StimulusFromSI(values[0]));
+        line.SetEndArgument(row, trace.StimulusFromSI(values[1]));
+        line.SetRippleLimit(row, trace.ResponseFromSI(values[2]));
+    });
+}
+
+std::array<double, 6> PeakLimit(const TMeasurement& trace) {
+    const TPeakLimit& limit = trace.PeakLimit();
+    return {static_cast<double>(limit.PeakLimType()), static_cast<double>(limit.PeakLimPolarity()),
+            trace.StimulusToSI(limit.BegArgument()),  trace.StimulusToSI(limit.EndArgument()),
+            trace.ResponseToSI(limit.BegValue()),     trace.ResponseToSI(limit.EndValue())};
+}
+
+void SetPeakLimit(TMeasurement& trace, std::span<const double> numbers) {
+    if (numbers.size() != 6 || !(numbers[0] > -1 && numbers[0] < 3) || !(numbers[1] > -1 && numbers[1] < 2))
+        throw InvalidData();
+    TPeakLimit& limit = trace.PeakLimit();
+    limit.SetPeakLimType(static_cast<TPeakLimType>(ToInt(numbers[0])));
+    limit.SetPeakLimPolarity(ToInt(numbers[1]));
+    limit.SetBegArgument(trace.StimulusFromSI(numbers[2]));
+    limit.SetEndArgument(trace.StimulusFromSI(numbers[3]));
+    limit.SetBegValue(trace.ResponseFromSI(numbers[4]));
+    limit.SetEndValue(trace.ResponseFromSI(numbers[5]));
+}
+
+std::vector<double> LimitReport(const TMeasurement& trace) {
+    const TLimitLine& table = trace.LimitLine();
+    const std::vector<int> upperRows = LastRows(trace, TLimitType::Upper);
+    const std::vector<int> lowerRows = LastRows(trace, TLimitType::Lower);
+    std::vector<double> report;
+    report.reserve(4 * upperRows.size());
+    for (size_t i = 0; i < upperRows.size(); ++i) {
+        const int point = static_cast<int>(i), upperRow = upperRows[i], lowerRow = lowerRows[i];
+        const double stimulus = trace.GetStimulusValue(point);
+        const double value = trace.GetDisplayValue(point);
+        double verdict = -1, upper = 0, lower = 0;
+        if (upperRow >= 0) upper = LimitAt(table, upperRow, stimulus);
+        if (lowerRow >= 0) lower = LimitAt(table, lowerRow, stimulus);
+        if (upperRow != lowerRow) verdict = upperRow > lowerRow ? !(value > upper) : !(value < lower);
+        report.insert(report.end(),
+                      {trace.StimulusToSI(stimulus), verdict, trace.ResponseToSI(upper), trace.ResponseToSI(lower)});
+    }
+    return report;
+}
+
+std::vector<double> FailedStimuli(const TMeasurement& trace) {
+    const std::span<const int> points = trace.LimitLine().FailList();
+    std::vector<double> stimuli;
+    stimuli.reserve(points.size());
+    for (const int point : points) stimuli.push_back(trace.StimulusToSI(trace.GetStimulusValue(point)));
+    return stimuli;
+}
+
+std::vector<double> RippleReport(const TMeasurement& trace) {
+    std::vector<double> report = {0};
+    int number = 0;
+    for (const TRippleLine::RippleSegment& row : trace.RippleLine().Segments()) {
+        ++number;
+        if (row.RippleType == 0) continue;
+        const double ripple = row.MeasuredMax - row.MeasuredMin;
+        ++report[0];
+        report.insert(report.end(),
+                      {static_cast<double>(number), trace.ResponseToSI(ripple), ripple > row.RippleLimit ? 1.0 : 0.0});
+    }
+    return report;
+}

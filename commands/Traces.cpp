@@ -1,0 +1,56 @@
+#include "commands/Traces.h"
+
+#include "foundation/Errors.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+
+namespace {
+
+void Show(TMeasurement& trace, bool data, bool memory) {
+    if (data)
+        trace.SetTraceDisplay(memory ? TTraceDisplay::DataMemory : TTraceDisplay::Data);
+    else
+        trace.SetTraceDisplay(memory ? TTraceDisplay::Memory : TTraceDisplay::None);
+}
+
+}  // namespace
+
+void SetTraceCount(TRangeView& view, int n) {
+    if (n < 1 || n > MaxTraceCount) throw TAbortError(222, QStringLiteral("Data out of range"));
+    TMeasureList& traces = view.TraceList();
+    while (traces.Count() > n) traces.DeleteActive();
+    while (traces.Count() < n) traces.AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
+}
+
+void MemorizeTrace(TMeasurement& trace) {
+    trace.Memories().DeleteAll();
+    trace.Memories().MemorizeData();
+}
+
+bool ShowsData(const TMeasurement& trace) {
+    const TTraceDisplay display = trace.Settings().TraceDisplay;
+    return display == TTraceDisplay::Data || display == TTraceDisplay::DataMemory;
+}
+
+bool ShowsMemory(const TMeasurement& trace) {
+    const TTraceDisplay display = trace.Settings().TraceDisplay;
+    return display == TTraceDisplay::Memory || display == TTraceDisplay::DataMemory;
+}
+
+void ShowData(TMeasurement& trace, bool on) {
+    Show(trace, on, ShowsMemory(trace));
+}
+
+void ShowMemory(TMeasurement& trace, bool on) {
+    Show(trace, ShowsData(trace), on);
+}
+
+void SetFailSigns(const TChannels& channels, bool on) {
+    for (int channel = 0; channel < MaxChannelCount; ++channel) {
+        TMeasureList& traces = channels.ChannelView(channel)->TraceList();
+        for (int i = 0; i < traces.Count(); ++i) {
+            traces.GetItem(i)->SetShowFailSign(on);
+            traces.GetItem(i)->SetShowRippleFailSign(on);
+        }
+    }
+}
