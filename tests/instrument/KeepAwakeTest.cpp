@@ -46,21 +46,21 @@ TEST(KeepAwake, HoldsTheLockOfTheLoginManagerWhileItLives) {
     bus.start(QStringLiteral("dbus-daemon"),
               {QStringLiteral("--session"), QStringLiteral("--nofork"), QStringLiteral("--print-address")});
     ASSERT_TRUE(bus.waitForReadyRead());
-    const QByteArray address = bus.readLine().trimmed();
-    qputenv("DBUS_SYSTEM_BUS_ADDRESS", address);
+    const QString address = QString::fromLatin1(bus.readLine().trimmed());
 
     TLoginManager manager;
-    QDBusConnection connection = QDBusConnection::connectToBus(QString::fromLatin1(address), QStringLiteral("manager"));
+    QDBusConnection connection = QDBusConnection::connectToBus(address, QStringLiteral("manager"));
     ASSERT_TRUE(connection.registerVirtualObject(QStringLiteral("/org/freedesktop/login1"), &manager));
     ASSERT_TRUE(connection.registerService(QStringLiteral("org.freedesktop.login1")));
 
-    std::optional<TKeepAwake> awake(std::in_place);
+    std::optional<TKeepAwake> awake(QDBusConnection::connectToBus(address, QStringLiteral("program")));
     ASSERT_TRUE(WaitUntil([&] { return !manager.Arguments.isEmpty(); }));
     EXPECT_EQ(manager.Arguments.value(0).toString(), QStringLiteral("sleep:idle"));
     EXPECT_FALSE(WaitUntil([&] { return manager.Released(); }, 100));
     awake.reset();
     EXPECT_TRUE(WaitUntil([&] { return manager.Released(); }));
 
+    QDBusConnection::disconnectFromBus(QStringLiteral("program"));
     QDBusConnection::disconnectFromBus(QStringLiteral("manager"));
     bus.terminate();
     bus.waitForFinished();
