@@ -1,10 +1,8 @@
 #include "traces/Convolution.h"
 
 #include <algorithm>
-#include <cmath>
 #include <kissfft/kissfft.hh>
 #include <map>
-#include <numbers>
 
 namespace {
 
@@ -46,13 +44,6 @@ TWork& Work(size_t length) {
 }
 
 }  // namespace
-
-TComplex Turn(double a, double b) noexcept {
-    const double product = a * b;
-    const double rest = std::fma(a, b, -product);
-    const double angle = 2 * std::numbers::pi * (product - std::nearbyint(product) + rest);
-    return {std::cos(angle), std::sin(angle)};
-}
 
 TConvolution::TConvolution(int inputs, int outputs, const std::function<TComplex(int)>& kernel) {
     const size_t length = ConvenientLength(static_cast<size_t>(inputs) + static_cast<size_t>(outputs) - 1);

@@ -29,6 +29,3 @@ private:
 inline TComplex FiniteOrZero(const TComplex& z) noexcept {
     return std::isfinite(z.real()) && std::isfinite(z.imag()) ? z : TComplex();
 }
-
-// e^(j 2 pi a b), exact also where a b is many turns.
-TComplex Turn(double a, double b = 1) noexcept;

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "traces/TestTable.h"
 #include "traces/TraceTypes.h"
 
 class TFastIni;
@@ -28,19 +29,19 @@ public:
         uint64_t Id = 0;  // never used twice in a run
     };
 
-    std::span<const LimitSegment> Segments() const noexcept { return FSegments; }
-    int SegmentCount() const noexcept { return static_cast<int>(FSegments.size()); }
-    int FindSegment(uint64_t id) const noexcept;  // -1 when it is gone
-    double BegArgument(int i) const noexcept;
-    double EndArgument(int i) const noexcept;
-    double BegValue(int i) const noexcept;
-    double EndValue(int i) const noexcept;
-    TLimitType LimitType(int i) const noexcept;
+    std::span<const LimitSegment> Segments() const noexcept { return FTable.Rows(); }
+    int SegmentCount() const noexcept { return FTable.Count(); }
+    int FindSegment(uint64_t id) const noexcept { return FTable.IndexOf(id); }  // -1 when it is gone
+    double BegArgument(int i) const noexcept { return FTable.Get(i).BegArgument; }
+    double EndArgument(int i) const noexcept { return FTable.Get(i).EndArgument; }
+    double BegValue(int i) const noexcept { return FTable.Get(i).BegValue; }
+    double EndValue(int i) const noexcept { return FTable.Get(i).EndValue; }
+    TLimitType LimitType(int i) const noexcept { return FTable.Get(i).LimitType; }
     // With the offsets of the table.
-    double EffectiveBegArgument(int i) const noexcept;
-    double EffectiveEndArgument(int i) const noexcept;
-    double EffectiveBegValue(int i) const noexcept;
-    double EffectiveEndValue(int i) const noexcept;
+    double EffectiveBegArgument(int i) const noexcept { return Effective(i).BegArgument; }
+    double EffectiveEndArgument(int i) const noexcept { return Effective(i).EndArgument; }
+    double EffectiveBegValue(int i) const noexcept { return Effective(i).BegValue; }
+    double EffectiveEndValue(int i) const noexcept { return Effective(i).EndValue; }
     double RelativeArgument() const noexcept { return FRelativeArgument; }
     double RelativeValue() const noexcept { return FRelativeValue; }
 
@@ -63,10 +64,14 @@ public:
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
+    LimitSegment Effective(int i) const noexcept;
+    void SetValue(double LimitSegment::*field, int i, double value);
+    void Changed();
+
     TMeasurement& FTrace;
-    std::vector<LimitSegment> FSegments;
+    TTestTable<LimitSegment> FTable;
     double FRelativeArgument = 0;
     double FRelativeValue = 0;
-    mutable std::vector<int> FFailList;
-    mutable bool FTestStale = true;
+    std::vector<int> FFailList;
+    bool FTestStale = false;
 };

@@ -3,12 +3,14 @@
 #include <QRect>
 #include <QString>
 #include <cstdint>
+#include <optional>
 
 #include "foundation/ComplexMaths.h"
 #include "foundation/FObject.h"
 #include "traces/TraceTypes.h"
 
 class TMarkerList;
+class TMeasurement;
 
 constexpr int ReferenceMarkerNumber = 15;
 
@@ -19,8 +21,8 @@ public:
 
     int Number() const noexcept { return FNumber; }  // 0..14; 15 is the reference marker
     uint64_t Id() const noexcept { return FId; }
-    double Argument() const noexcept { return FArgument; }
-    double RelativeX() const noexcept { return FRelativeX; }  // place on the axis, 0..1
+    double Argument() const;
+    double RelativeX() const;  // place on the axis, 0..1
 
     // What trace and active memory show there, interpolated.
     double Value() const;
@@ -43,8 +45,8 @@ public:
     TSearchType MarkerSearch() const noexcept { return FMarkerSearch; }
     bool Tracking() const noexcept { return FTracking; }
     bool SearchRangeOn() const noexcept { return FSearchRangeOn; }
-    double SearchStart() const noexcept { return FSearchStart; }
-    double SearchStop() const noexcept { return FSearchStop; }
+    double SearchStart() const;  // the ends of the axis until they are set
+    double SearchStop() const;
     double PeakExcursion() const noexcept { return FPeakExcursion; }
     double TargetValue() const noexcept { return FTargetValue; }
     TPolarity PeakPolarity() const noexcept { return FPeakPolarity; }
@@ -87,18 +89,22 @@ public:
 private:
     friend class TMarkerList;
 
-    void Store(double stimulus);
+    TMeasurement& Trace() const noexcept;
+    const TMarker* ReferenceInUse() const;
+    QString PairText(const TComplex& pair) const;
+    void Follow(TSearchType type);
+    void Settle();
 
     TMarkerList& FList;
-    const int FNumber;
+    int FNumber;
     const uint64_t FId;
     double FArgument = 0;
     double FRelativeX = 0.5;
     TSearchType FMarkerSearch = TSearchType::Maximum;
     bool FTracking = false;
     bool FSearchRangeOn = false;
-    double FSearchStart = 0;
-    double FSearchStop = 0;
+    std::optional<double> FSearchStart;
+    std::optional<double> FSearchStop;
     double FPeakExcursion = 3;
     double FTargetValue = 0;
     TPolarity FPeakPolarity = TPolarity::Positive;

@@ -12,6 +12,8 @@
 class TFastIni;
 class TMeasurement;
 
+constexpr int MaxMarkerCount = 15;  // without the reference marker
+
 // The markers of a trace, and what is worked out from them: statistics, flatness, bandwidth, filter figures.
 // Marker numbers in settings may name markers that do not exist; the Is...Valid operations tell.
 class TMarkerList : public TFContainer {
@@ -114,14 +116,25 @@ public:
 private:
     friend class TMarker;
 
+    TMarker& AddNew(int number);
+    void Delete(int number);
+    void CheckRanges();
+    void SetRangeMarker(int& marker, int number);
+    bool MarkersDiffer(int a, int b) const noexcept;
+    void FollowAxis();
     void TrackAll();
     void UpdateFlatness();
+    template <class TList, class F>
+    static void ForEachSetting(TList& list, F visit);
+    template <class T, class F>
+    static void ForEachMarkerSetting(T& marker, F visit);
 
     TMeasurement& FTrace;
     // As of the last Refresh().
     TTraceAxis FAxis;
     bool FAxisKnown = false;
     uint64_t FSweepRevision = 0;
+    bool FResultsStale = true;  // markers have moved since statistics and flatness were worked out
     TTraceStatistics FStatisticsResult;
     struct TFlatness {
         double Gain = 0;

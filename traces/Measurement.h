@@ -3,7 +3,7 @@
 #include <QString>
 #include <array>
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -267,7 +267,8 @@ public:
 
     // Searches and statistics on display values.
     bool SearchMaxMin(bool maximum, double& position, double from, double to) const;
-    bool MarkerSearch(const TMarker& marker, double from, double to, double& stimulus) const;
+    // With the marker's settings, from its place; the stimulus that was found.
+    std::optional<double> MarkerSearch(const TMarker& marker, TSearchType type, double from, double to) const;
     TTraceStatistics StatisticsAll() const;
     TTraceStatistics StatisticsBetween(double from, double to) const;
     std::vector<int> FindPeaks(double excursion, TPolarity polarity, double from, double to) const;
@@ -302,6 +303,8 @@ public:
 
 private:
     friend class TMeasureList;  // writes FIndex
+    friend class TMemoryTrace;  // goes through the same steps
+    friend class TMarkerList;   // follows the sweeps
 
     // What setters end with: the results are to be worked out anew, or only the look is another one.
     void ResultsChanged();
@@ -321,18 +324,31 @@ private:
     // Whether the readings are those of a receiver with power calibration: then they are shown in dBm and mW.
     bool ReadsPower() const;
 
-    // The steps of the processing.
-    TFormatRules FormatRules() const;
+    // What the steps of the processing take from the channel.
+    double PortImpedance(int port) const;
+    double CableLoss() const;  // dB for each second of travel
+    TFormatRules FormatRules(const TTraceSettings& settings) const;
     TLinearSweep LinearSweep() const;
-    double CableLoss() const;  // dB per second of travel
+
+    // The steps, for some points or for all.
     void MeasurePoints(int first, int last);
     void ApplyGatingAndTransform();
-    void FormatAndSmooth(int first, int last);
+    void FormatPoints(int first, int last);
+    int SmoothedNeighbours() const noexcept;
+    void SmoothPoints(int first, int last);
     void HoldPoints(int first, int last);
+    void FinishPoints(int first, int last);
+    void ShowAllPoints();
     void RunAllSteps();
-    void UpdateFresh();
-    void CompleteSweep();
-    void StoredByClient();
+    void TakeInFresh();
+
+    bool IsStale() const;
+    const TComplexVector& Displayed() const noexcept;
+    void CheckCount(const TComplexVector& values) const;
+    void ResultsStored();
+    void RunTests();
+    std::vector<double> Stimuli(const TTraceAxis& axis) const;
+    double LongestStep() const noexcept;
 
     TRangeView& FView;
     TRange& FRange;
@@ -342,23 +358,24 @@ private:
 
     // The results of each step, as of the last UpdatePending(). An array is empty while its step is off: readers take
     // the one before it. All are empty until somebody reads the trace.
-    mutable TComplexVector FValues;
-    mutable TComplexVector FTimeDomainValues;
-    mutable TComplexVector FFormattedValues;
-    mutable TComplexVector FDisplayedValues;
-    mutable TComplexVector FHoldValues;
+    TComplexVector FValues;
+    TComplexVector FTimeDomainValues;
+    TComplexVector FFormattedValues;
+    TComplexVector FDisplayedValues;
+    TComplexVector FHoldValues;
     TComplexVector FFunctionResults;
 
-    mutable bool FStale = true;                       // all steps must run before the next read
-    mutable uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
-    mutable TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
-    mutable bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
+    bool FStale = true;                       // all steps must run before the next read
+    uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
+    TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
+    bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
     // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.
-    mutable TPointRun FFresh, FFormatted, FDone;
-    mutable uint64_t FDataRevision = 0;
-    mutable uint64_t FSweepRevision = 0;
+    TPointRun FFresh, FFormatted, FDone;
+    uint64_t FDataRevision = 0;
+    uint64_t FSweepRevision = 0;
 
-    mutable std::unique_ptr<const TTraceCurve> FCurve;
+    mutable TTraceCurve FCurve;
+    mutable TTraceAxis FCurveAxis;
     mutable uint64_t FCurveRevision = 0;
 
     TLimitLine FLimitLine;

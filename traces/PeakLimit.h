@@ -37,6 +37,11 @@ public:
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
+    double LimitArgument(double value) const;
+    template <class TLimit, class F>
+    static void ForEachSetting(TLimit& limit, F visit);
+    void Changed();
+
     TMeasurement& FTrace;
     TPeakLimType FPeakLimType = TPeakLimType::Both;
     int FPeakLimPolarity = 1;
@@ -44,6 +49,6 @@ private:
     double FEndArgument = 0;
     double FBegValue = -1000;
     double FEndValue = 1000;
-    mutable std::vector<int> FFailList;
-    mutable bool FTestStale = true;
+    std::vector<int> FFailList;
+    bool FTestStale = false;
 };

@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "traces/TestTable.h"
+
 class TFastIni;
 class TMeasurement;
 
@@ -25,15 +27,16 @@ public:
         uint64_t Id = 0;
     };
 
-    int SegmentCount() const noexcept { return static_cast<int>(FSegments.size()); }
-    int FindSegment(uint64_t id) const noexcept;      // -1 when it is gone
-    std::span<const RippleSegment> Segments() const;  // with the results of the test
-    double BegArgument(int i) const noexcept;
-    double EndArgument(int i) const noexcept;
-    double RippleLimit(int i) const noexcept;
-    int RippleType(int i) const noexcept;
-    double MeasuredMin(int i) const;
-    double MeasuredMax(int i) const;
+    int SegmentCount() const noexcept { return FTable.Count(); }
+    int FindSegment(uint64_t id) const noexcept { return FTable.IndexOf(id); }  // -1 when it is gone
+    double BegArgument(int i) const noexcept { return FTable.Get(i).BegArgument; }
+    double EndArgument(int i) const noexcept { return FTable.Get(i).EndArgument; }
+    double RippleLimit(int i) const noexcept { return FTable.Get(i).RippleLimit; }
+    int RippleType(int i) const noexcept { return FTable.Get(i).RippleType; }
+    // What the trace does there, whether the test is on or not.
+    double MeasuredMin(int i) const { return Measured().Get(i).MeasuredMin; }
+    double MeasuredMax(int i) const { return Measured().Get(i).MeasuredMax; }
+    std::span<const RippleSegment> Segments() const { return Measured().Rows(); }
 
     void SetBegArgument(int i, double value);
     void SetEndArgument(int i, double value);
@@ -51,10 +54,12 @@ public:
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
+    const TTestTable<RippleSegment>& Measured() const;
+    void Changed();
+
     TMeasurement& FTrace;
-    mutable std::vector<RippleSegment> FSegments;
-    mutable std::vector<int> FFailList;
-    void Measure() const;
-    mutable uint64_t FMeasuredRevision = 0;  // the sweep of MeasuredMin and MeasuredMax
-    mutable bool FTestStale = true;
+    TTestTable<RippleSegment> FTable;
+    std::vector<int> FFailList;
+    uint64_t FMeasuredRevision = 0;  // the sweep that was measured last; 0 after a change of the table
+    bool FTestStale = false;
 };

@@ -8,6 +8,7 @@
 
 #include "traces/Convolution.h"
 #include "traces/TimeTransform.h"
+#include "traces/TraceMath.h"
 #include "traces/WorkCache.h"
 
 namespace {

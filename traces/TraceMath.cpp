@@ -77,6 +77,13 @@ void FormatGroupDelay(const TFormatRules& rules, std::span<const double> frequen
 
 }  // namespace
 
+TComplex Turn(double a, double b) noexcept {
+    const double product = a * b;
+    const double rest = std::fma(a, b, -product);
+    const double angle = 2 * std::numbers::pi * (product - std::nearbyint(product) + rest);
+    return {std::cos(angle), std::sin(angle)};
+}
+
 bool IsReflection(const TTraceSettings& settings) noexcept {
     switch (settings.MeasMode) {
         case TMeasMode::S11:
@@ -88,6 +95,26 @@ bool IsReflection(const TTraceSettings& settings) noexcept {
         default:
             return false;
     }
+}
+
+TPhaseShift::TPhaseShift(const TTraceSettings& settings) noexcept
+    : FTurn(std::abs(settings.PhaseOffset) > 1e-12 ? std::conj(Turn(settings.PhaseOffset / 360)) : 1),
+      FDelay(std::abs(settings.ElectricalDelay) > 1e-15 ? settings.ElectricalDelay : 0) {}
+
+TComplex ApplyDataMath(TDataMath math, const TComplex& data, const TComplex& memory) noexcept {
+    switch (math) {
+        case TDataMath::Divide:
+            return IsNearZero(memory) ? 0 : Divide(data, memory);
+        case TDataMath::Multiply:
+            return data * memory;
+        case TDataMath::Subtract:
+            return data - memory;
+        case TDataMath::Add:
+            return data + memory;
+        case TDataMath::Off:
+            break;
+    }
+    return data;
 }
 
 TFormatRules::TFormatRules(const TTraceSettings& settings, bool milliwatts, double receiverZ, double sourceZ) noexcept

@@ -8,8 +8,29 @@
 // From complex values to the numbers of a chart. It serves traces, memories and exports alike: it takes values and
 // settings, never a trace. A *pair* is a complex value that carries two display numbers, the first in the real part.
 
+// e^(j 2 pi a b), exact also where a b is many turns.
+TComplex Turn(double a, double b = 1) noexcept;
+
 // Whether a wave is measured at the port that sent it.
 bool IsReflection(const TTraceSettings& settings) noexcept;
+
+// What phase offset and electrical delay make of a measured value.
+class TPhaseShift {
+public:
+    explicit TPhaseShift(const TTraceSettings& settings) noexcept;
+
+    TComplex operator()(const TComplex& value, double frequency) const noexcept {  // MHz
+        const TComplex turned = value * FTurn;
+        return FDelay == 0 ? turned : turned * Turn(frequency * 1e6, FDelay);
+    }
+
+private:
+    TComplex FTurn;
+    double FDelay;
+};
+
+// A value combined with that of a memory. A quotient by nothing is 0.
+TComplex ApplyDataMath(TDataMath math, const TComplex& data, const TComplex& memory) noexcept;
 
 // Formats that show two numbers of a point.
 constexpr bool IsPairFormat(TTraceFormat format) noexcept {

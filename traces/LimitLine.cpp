@@ -1,0 +1,180 @@
+#include "traces/LimitLine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/FastIni.h"
+#include "model/SettingKeys.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+
+// ---- Table
+
+TLimitLine::LimitSegment TLimitLine::Effective(int i) const noexcept {
+    LimitSegment segment = FTable.Get(i);
+    if (i < 0 || i >= FTable.Count()) return segment;
+    segment.BegArgument += FRelativeArgument;
+    segment.EndArgument += FRelativeArgument;
+    segment.BegValue += FRelativeValue;
+    segment.EndValue += FRelativeValue;
+    return segment;
+}
+
+void TLimitLine::Changed() {
+    FTestStale = true;
+    FTrace.View().Changed();
+}
+
+void TLimitLine::SetBegArgument(int i, double value) {
+    if (FTable.SetBegin(i, value)) Changed();
+}
+
+void TLimitLine::SetEndArgument(int i, double value) {
+    if (FTable.SetEnd(i, value)) Changed();
+}
+
+void TLimitLine::SetValue(double LimitSegment::*field, int i, double value) {
+    LimitSegment* const segment = FTable.Find(i);
+    if (!segment || std::isnan(value)) return;
+    if (Replace(segment->*field, Limit(value, FTrace.GetMinValue(), FTrace.GetMaxValue()))) Changed();
+}
+
+void TLimitLine::SetBegValue(int i, double value) {
+    SetValue(&LimitSegment::BegValue, i, value);
+}
+
+void TLimitLine::SetEndValue(int i, double value) {
+    SetValue(&LimitSegment::EndValue, i, value);
+}
+
+void TLimitLine::SetLimitType(int i, TLimitType type) {
+    LimitSegment* const segment = FTable.Find(i);
+    if (segment && Choose(segment->LimitType, type, TLimitType::Upper)) Changed();
+}
+
+void TLimitLine::SetRelativeArgument(double value) {
+    if (ReplaceNumber(FRelativeArgument, value)) Changed();
+}
+
+void TLimitLine::SetRelativeValue(double value) {
+    if (ReplaceNumber(FRelativeValue, value)) Changed();
+}
+
+void TLimitLine::AddSegment(int i) {
+    FTable.Add(i, FTrace.GetStimulusValue(0));
+    Changed();
+}
+
+void TLimitLine::DeleteSegment(int i) {
+    if (FTable.Delete(i)) Changed();
+}
+
+void TLimitLine::Clear() {
+    FTable.Clear();
+    FRelativeArgument = FRelativeValue = 0;
+    FFailList.clear();
+    Changed();
+}
+
+// ---- Test
+
+void TLimitLine::LimitLineTest() {
+    FTestStale = false;
+    FFailList.clear();
+    if (!FTrace.Settings().LimitTest || !FTrace.SweepComplete()) return;
+    const TTraceCurve& curve = FTrace.Curve();
+    // What has failed once is taken out: no number of overlapping segments makes the test slow.
+    TTraceCurve rest = curve;
+    std::vector<int> covering(static_cast<size_t>(curve.Count()) +
+                              1);  // by how many more segments than the point before
+
+    for (int i = 0; i < FTable.Count(); ++i) {
+        const LimitSegment segment = Effective(i);
+        if (segment.LimitType == TLimitType::Off) continue;
+        const TPointRun points = curve.PointsBetween(segment.BegArgument, segment.EndArgument);
+        if (points.Empty()) continue;
+        ++covering[static_cast<size_t>(points.First)];
+        --covering[static_cast<size_t>(points.Last) + 1];
+
+        const double width = segment.EndArgument - segment.BegArgument;
+        const double slope = width > 0 ? (segment.EndValue - segment.BegValue) / width : 0;
+        // Upper limits are tested upside down, so that both are lower ones. A value on the line passes.
+        const double sign = segment.LimitType == TLimitType::Upper ? -1 : 1;
+        const double rounding = 1e-12 * (std::abs(segment.BegValue) + std::abs(segment.EndValue));
+        const auto least = [&](int point) {
+            const double x = curve.X()[static_cast<size_t>(point)] - segment.BegArgument;
+            return sign * (segment.BegValue + x * slope) - rounding;
+        };
+        rest.TakeOut(
+            points,
+            [&](TPointRun block, const TTraceCurve::TBounds& bounds) {
+                return std::min(sign * bounds.Low, sign * bounds.High) <
+                       std::max(least(block.First), least(block.Last));
+            },
+            [&](int point) { return sign * rest.Y()[static_cast<size_t>(point)] < least(point); });
+    }
+
+    int segments = 0;
+    for (int i = 0; i < curve.Count(); ++i) {
+        const auto at = static_cast<size_t>(i);
+        segments += covering[at];
+        // What is no number fails wherever there is a limit.
+        if (segments > 0 && std::isnan(rest.Y()[at])) FFailList.push_back(i);
+    }
+}
+
+std::span<const int> TLimitLine::FailList() const {
+    FTrace.UpdatePending();
+    if (FTestStale) const_cast<TLimitLine&>(*this).LimitLineTest();
+    return FTrace.SweepComplete() ? FFailList : std::span<const int>();
+}
+
+bool TLimitLine::Passed() const {
+    return !FTrace.Settings().LimitTest || FailList().empty();
+}
+
+// ---- State and table files
+
+namespace {
+
+template <class TSegment, class F>
+void ForEachSetting(TSegment& segment, int i, F visit) {
+    const auto key = [i](const QString& name) { return name + QString::number(i); };
+    visit(key(QStringLiteral("LimitBegArgument")), segment.BegArgument);
+    visit(key(QStringLiteral("LimitEndArgument")), segment.EndArgument);
+    visit(key(QStringLiteral("LimitBegValue")), segment.BegValue);
+    visit(key(QStringLiteral("LimitEndValue")), segment.EndValue);
+}
+
+const auto TypeKey = QStringLiteral("LimitType");
+
+}  // namespace
+
+void TLimitLine::WriteToIni(TFastIni& ini, const QString& section) const {
+    IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeArgument"), FRelativeArgument, 0);
+    IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeValue"), FRelativeValue, 0);
+    IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("LimitCount"), SegmentCount(), 0);
+    for (int i = 0; i < SegmentCount(); ++i) {
+        const LimitSegment segment = FTable.Get(i);
+        ForEachSetting(segment, i, [&](const QString& key, double value) { ini.WriteFloat(section, key, value); });
+        ini.WriteInteger(section, TypeKey + QString::number(i), static_cast<int>(segment.LimitType));
+    }
+}
+
+void TLimitLine::ReadFromIni(const TFastIni& ini, const QString& section) {
+    FTable.Clear();
+    FRelativeArgument = ini.ReadFloat(section, QStringLiteral("LimitRelativeArgument"), 0);
+    FRelativeValue = ini.ReadFloat(section, QStringLiteral("LimitRelativeValue"), 0);
+    const int count = ini.ReadInteger(section, QStringLiteral("LimitCount"), 0);
+    const TSettingReader read{ini, section};
+    for (int i = 0; i < count && ini.ValueExists(section, TypeKey + QString::number(i)); ++i) {
+        LimitSegment segment;
+        ForEachSetting(segment, i, [&](const QString& key, double& value) { value = ini.ReadFloat(section, key, 0); });
+        read(TypeKey + QString::number(i), segment.LimitType, TLimitType::Off, TBounds{0, 2});
+        FTable.Append(segment);
+    }
+    // It is for the next sweep.
+    FFailList.clear();
+    FTestStale = false;
+}

@@ -1,0 +1,360 @@
+#include "traces/Marker.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "foundation/Keywords.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Units.h"
+#include "model/Range.h"
+#include "traces/Channels.h"
+#include "traces/MarkerList.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryTrace.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+#include "traces/TraceMath.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// The first one of two words of the same sound is what a client gets who asks for it.
+constexpr TKeyword<TSearchType> SearchNames[] = {
+    {"MAX"_L1, TSearchType::Maximum},  {"MIN"_L1, TSearchType::Minimum},     {"PEAK"_L1, TSearchType::Peak},
+    {"PEAK"_L1, TSearchType::MaxPeak}, {"LPE"_L1, TSearchType::PeakLeft},    {"RPE"_L1, TSearchType::PeakRight},
+    {"TARG"_L1, TSearchType::Target},  {"LTAR"_L1, TSearchType::TargetLeft}, {"RTAR"_L1, TSearchType::TargetRight}};
+constexpr TKeyword<TPolarity> PolarityNames[] = {
+    {"POS"_L1, TPolarity::Positive}, {"NEG"_L1, TPolarity::Negative}, {"BOTH"_L1, TPolarity::Both}};
+
+constexpr TKeyword<void (TMarker::*)()> PlaceNames[] = {{"STAR"_L1, &TMarker::MarkerToStart},
+                                                        {"STOP"_L1, &TMarker::MarkerToStop},
+                                                        {"CENT"_L1, &TMarker::MarkerToCenter},
+                                                        {"RLEV"_L1, &TMarker::MarkerToReferenceLevel}};
+
+}  // namespace
+
+TMarker::TMarker(TMarkerList& list, int number)
+    : FList(list), FNumber(number), FId(NewId()), FArgument(Trace().StimulusAtFraction(FRelativeX)) {}
+
+TMeasurement& TMarker::Trace() const noexcept {
+    return FList.Trace();
+}
+
+// ---- Place
+
+double TMarker::Argument() const {
+    FList.Refresh();
+    return FArgument;
+}
+
+double TMarker::RelativeX() const {
+    FList.Refresh();
+    return FRelativeX;
+}
+
+void TMarker::SetArgument(double stimulus) {
+    if (std::isnan(stimulus)) return;
+    const TTraceAxis axis = Trace().Axis();
+    FArgument = axis.Clamp(stimulus);
+    FRelativeX = axis.Fraction(FArgument);
+    FList.FResultsStale = true;
+}
+
+void TMarker::SetRelativeX(double fraction) {
+    if (std::isnan(fraction)) return;
+    SetArgument(Trace().StimulusAtFraction(fraction));
+    Settle();
+}
+
+void TMarker::Settle() {
+    FList.MarkerSettingsChanged();
+}
+
+// The marker that this one's readings are relative to.
+const TMarker* TMarker::ReferenceInUse() const {
+    return FNumber == ReferenceMarkerNumber ? nullptr : FList.GetReferenceMarker();
+}
+
+double TMarker::GetX() const {
+    const TMarker* const reference = ReferenceInUse();
+    if (!reference) return Trace().StimulusToSI(Argument());
+    const bool overFrequency = Trace().Axis().Unit == TTraceAxis::TUnit::MHz;
+    const auto place = [&](double x) { return overFrequency ? Trace().GetPortFrequency(x) : x; };
+    return Trace().StimulusToSI(place(Argument()) - place(reference->Argument()));
+}
+
+void TMarker::SetX(double si) {
+    if (std::isnan(si) || std::abs(si - GetX()) < 1e-15) return;
+    double x = Trace().StimulusFromSI(si);
+    if (const TMarker* const reference = ReferenceInUse()) {
+        const TRange& range = Trace().Range();
+        if (range.Settings().FOMState && Trace().Axis().Unit == TTraceAxis::TUnit::MHz)
+            x = range.StimulusFrequency(std::min(Trace().Settings().RPort, 1),
+                                        x + Trace().GetPortFrequency(reference->Argument()));
+        else
+            x += reference->Argument();
+    }
+    SetArgument(x);
+    Settle();
+}
+
+double TMarker::GetSweepFrequency() const {
+    const TRange& range = Trace().Range();
+    switch (Trace().Axis().Unit) {
+        case TTraceAxis::TUnit::MHz:
+            return Argument();
+        case TTraceAxis::TUnit::Dbm:
+            return range.Settings().FixedFreq;
+        default:
+            return range.GetCenterFrequency();
+    }
+}
+
+// ---- Values
+
+double TMarker::Value() const {
+    return Trace().GetValueAtStimulus(Argument());
+}
+
+TComplex TMarker::ChartValue() const {
+    return Trace().GetPointAtStimulus(Argument());
+}
+
+double TMarker::MemoryValue() const {
+    const TMemoryTrace* const memory = Trace().Memories().GetActive();
+    return memory ? memory->GetValueAtStimulus(Argument()) : 0;
+}
+
+TComplex TMarker::MemoryChartValue() const {
+    const TMemoryTrace* const memory = Trace().Memories().GetActive();
+    return memory ? memory->GetPointAtStimulus(Argument()) : 0;
+}
+
+double TMarker::GetY() const {
+    const TMarker* const reference = ReferenceInUse();
+    return Value() - (reference ? reference->Value() : 0);
+}
+
+TComplex TMarker::GetYPair() const {
+    const TMarker* const reference = ReferenceInUse();
+    return ChartValue() - (reference ? reference->ChartValue() : 0);
+}
+
+// ---- Texts
+
+QString TMarker::GetArgumentText() const {
+    const TReadoutDigits* const digits = Trace().View().Channels().ReadoutDigits;
+    return Trace().StimulusToText(digits ? digits->ArgumentDigits() : 7, Trace().StimulusFromSI(GetX()));
+}
+
+QString TMarker::PairText(const TComplex& pair) const {
+    const TReadoutDigits* const choice = Trace().View().Channels().ReadoutDigits;
+    const int digits = choice ? choice->ValueDigits() : 5;
+    const TTraceFormat format = Trace().Settings().TraceFormat;
+    if (!IsPairFormat(format)) return Trace().ResponseToText(digits, pair.real());
+    const TComplex shown = Trace().FormatPointPair(pair);
+    const auto polar = [&](const QString& unit) {
+        return FormatValueWithUnit(digits, unit, shown.real()) + u' ' +
+               FormatValueWithUnit(digits, QStringLiteral("\u00B0"), shown.imag());
+    };
+    switch (format) {
+        case TTraceFormat::SLIN:
+        case TTraceFormat::PLIN:
+            return polar({});
+        case TTraceFormat::SLOG:
+        case TTraceFormat::PLOG:
+            return polar(TUnits::BestUnit(Units().DecibelUnits, 1).Name);
+        case TTraceFormat::SMIT:
+            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ResistanceUnits, 1).Name, shown.real(),
+                                         shown.imag());
+        case TTraceFormat::SADM:
+            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ConductanceUnits, 1e-3).Name,
+                                         shown.real() * 1000, shown.imag() * 1000);
+        default:
+            return FormatComplexWithUnit(digits, {}, shown.real(), shown.imag());
+    }
+}
+
+QString TMarker::GetValueText() const {
+    return PairText(IsPairFormat(Trace().Settings().TraceFormat) ? GetYPair() : GetY());
+}
+
+QString TMarker::GetMemoryValueText() const {
+    if (!Trace().Memories().GetActive()) return {};
+    const TMarker* const reference = ReferenceInUse();
+    if (IsPairFormat(Trace().Settings().TraceFormat))
+        return PairText(MemoryChartValue() - (reference ? reference->MemoryChartValue() : 0));
+    return PairText(MemoryValue() - (reference ? reference->MemoryValue() : 0));
+}
+
+// ---- Search
+
+double TMarker::SearchStart() const {
+    FList.Refresh();
+    return FSearchStart.value_or(Trace().Axis().First);
+}
+
+double TMarker::SearchStop() const {
+    FList.Refresh();
+    return FSearchStop.value_or(Trace().Axis().Last);
+}
+
+void TMarker::SetSearchType(TSearchType type) {
+    if (Choose(FMarkerSearch, type, TSearchType::TargetRight)) Settle();
+}
+
+void TMarker::SetTracking(bool on) {
+    if (Replace(FTracking, on)) Settle();
+}
+
+void TMarker::SetSearchRangeOn(bool on) {
+    if (Replace(FSearchRangeOn, on)) Settle();
+}
+
+void TMarker::SetSearchStart(double stimulus) {
+    if (std::isnan(stimulus)) return;
+    FSearchStart = Trace().Axis().Clamp(stimulus);
+    Settle();
+}
+
+void TMarker::SetSearchStop(double stimulus) {
+    if (std::isnan(stimulus)) return;
+    FSearchStop = Trace().Axis().Clamp(stimulus);
+    Settle();
+}
+
+void TMarker::SearchBoundIncrement(double& si, int steps) const {
+    Trace().StepStimulusValue(si, steps);
+}
+
+void TMarker::SetPeakExcursion(double value) {
+    if (ReplaceNumber(FPeakExcursion, Limit(value, Trace().GetMinValue(), Trace().GetMaxValue()))) Settle();
+}
+
+void TMarker::SetTargetValue(double value) {
+    if (ReplaceNumber(FTargetValue, Limit(value, Trace().GetMinValue(), Trace().GetMaxValue()))) Settle();
+}
+
+void TMarker::SetPeakPolarity(TPolarity polarity) {
+    if (Choose(FPeakPolarity, polarity, TPolarity::Both)) Settle();
+}
+
+void TMarker::SetTargetTransition(TPolarity transition) {
+    if (Choose(FTargetTrans, transition, TPolarity::Both)) Settle();
+}
+
+// Moves to what the search finds, if anything, and tells nobody.
+void TMarker::Follow(TSearchType type) {
+    const TTraceAxis axis = Trace().Axis();
+    double from = axis.First, to = axis.Last;
+    if (FSearchRangeOn) {
+        const double start = axis.Clamp(SearchStart()), stop = axis.Clamp(SearchStop());
+        if (start != stop) {
+            from = start;
+            to = stop;
+        }
+    }
+    if (const auto found = Trace().MarkerSearch(*this, type, from, to)) SetArgument(*found);
+}
+
+void TMarker::ExecuteSearch() {
+    const double before = Argument();
+    Follow(FMarkerSearch);
+    if (FArgument != before) Settle();
+}
+
+void TMarker::SearchWithType(TSearchType type) {
+    if (type < TSearchType::Maximum || type > TSearchType::TargetRight) return;
+    FMarkerSearch = type;
+    ExecuteSearch();
+}
+
+QString TMarker::GetSearchTypeName() const {
+    return KeywordOf(SearchNames, FMarkerSearch);
+}
+
+void TMarker::SetSearchTypeName(const QString& name) {
+    if (const auto type = FindKeyword(SearchNames, name)) SetSearchType(*type);
+}
+
+QString TMarker::GetPeakPolarityName() const {
+    return KeywordOf(PolarityNames, FPeakPolarity);
+}
+
+void TMarker::SetPeakPolarityName(const QString& name) {
+    if (const auto polarity = FindKeyword(PolarityNames, name)) SetPeakPolarity(*polarity);
+}
+
+QString TMarker::GetTargetTransitionName() const {
+    return KeywordOf(PolarityNames, FTargetTrans);
+}
+
+void TMarker::SetTargetTransitionName(const QString& name) {
+    if (const auto transition = FindKeyword(PolarityNames, name)) SetTargetTransition(*transition);
+}
+
+// ---- Marker functions
+
+namespace {
+
+// What a marker can set of its trace's stimulus, by the kind of axis.
+struct TStimulusSetters {
+    void (TMeasurement::*Time)(double);
+    void (TRange::*Power)(double);
+    void (TRange::*Frequency)(double);
+};
+
+void SetStimulus(TMeasurement& trace, const TStimulusSetters& setters, double value) {
+    TRange& range = trace.Range();
+    const TSweepMode mode = range.Settings().SweepMode;
+    if (trace.Settings().EnableTransform)
+        (trace.*setters.Time)(value);
+    else if (mode == TSweepMode::POW)
+        (range.*setters.Power)(value);
+    else if ((mode == TSweepMode::LIN || mode == TSweepMode::LOG) && !range.IsZeroSpan())
+        (range.*setters.Frequency)(value);
+}
+
+}  // namespace
+
+void TMarker::MarkerToStart() {
+    SetStimulus(Trace(), {&TMeasurement::SetTDStart, &TRange::SetStartPower, &TRange::SetStartFrequency}, Argument());
+}
+
+void TMarker::MarkerToStop() {
+    SetStimulus(Trace(), {&TMeasurement::SetTDStop, &TRange::SetStopPower, &TRange::SetStopFrequency}, Argument());
+}
+
+void TMarker::MarkerToCenter() {
+    SetStimulus(Trace(), {&TMeasurement::SetTDCenter, &TRange::SetCenterPower, &TRange::SetCenterFrequency},
+                Argument());
+}
+
+void TMarker::MarkerToReferenceLevel() {
+    if (!Trace().IsSmithOrPolarFormat()) Trace().SetRefValue(Value());
+}
+
+void TMarker::MarkerToReferenceMarker() {
+    if (FNumber == ReferenceMarkerNumber) return;
+    const double place = Argument();
+    FList.SetReferenceEnabled(true);
+    FList.GetReferenceMarker()->SetArgument(place);
+    FList.SetActiveMarker(FNumber);
+    Settle();
+}
+
+void TMarker::MarkerToByName(const QString& name) {
+    if (const auto place = FindKeyword(PlaceNames, name)) (this->**place)();
+}
+
+// ---- On the chart
+
+bool TMarker::UpdateHover(int x, int y) {
+    return Replace(Hover, ReadoutRect.contains(x, y));
+}
+
+bool TMarker::ClearHover() {
+    return Replace(Hover, false);
+}

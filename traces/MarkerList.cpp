@@ -1,0 +1,429 @@
+#include "traces/MarkerList.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/Keywords.h"
+#include "foundation/TextConversions.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr TKeyword<TBandwidthType> BandwidthTypes[] = {{"BPAS"_L1, TBandwidthType::Bandpass},
+                                                       {"NOTC"_L1, TBandwidthType::Notch}};
+constexpr TKeyword<TBandwidthRef> BandwidthReferences[] = {
+    {"MAX"_L1, TBandwidthRef::Maximum}, {"MIN"_L1, TBandwidthRef::Minimum}, {"MARK"_L1, TBandwidthRef::Marker}};
+
+double PercentOf(int distance, int room) noexcept {
+    return room > 0 ? Limit(RoundToInt(10'000.0 * distance / room) / 100.0, 0.0, 100.0) : 0;
+}
+
+}  // namespace
+
+TMarkerList::TMarkerList(TMeasurement& trace) : FTrace(trace) {}
+
+TMarkerList::~TMarkerList() = default;
+
+// ---- Markers. The reference marker is one of the items, wherever it stands
+
+int TMarkerList::GetCount() const noexcept {
+    return Count() - (FEnableReference ? 1 : 0);
+}
+
+TMarker* TMarkerList::FindMarker(int number) const noexcept {
+    for (TFObject* const item : Items())
+        if (auto* const marker = static_cast<TMarker*>(item); marker->FNumber == number) return marker;
+    return nullptr;
+}
+
+int TMarkerList::GetActiveMarkerIndex() const noexcept {
+    if (MarkerExists(FActiveMarker)) return FActiveMarker;
+    return FEnableReference ? ReferenceMarkerNumber : 0;
+}
+
+void TMarkerList::SetActiveMarker(int number) {
+    if (MarkerExists(number) && Replace(FActiveMarker, number)) Changed();
+}
+
+TMarker& TMarkerList::AddNew(int number) {
+    if (number == ReferenceMarkerNumber) FEnableReference = true;
+    return *New<TMarker>(this, *this, number);
+}
+
+bool TMarkerList::AddMarker() {
+    const int number = GetCount();
+    if (number >= MaxMarkerCount) return false;
+    if (Count() == 0) {
+        FXPosition = 50;
+        FYPosition = 0;
+    }
+    AddNew(number);
+    FActiveMarker = number;
+    FTrace.View().TraceList().CoupleMarkers();
+    Changed();
+    return true;
+}
+
+// The numbers of the others close up, and the active marker stays it. When it is the one that goes, the one before it
+// follows.
+void TMarkerList::Delete(int number) {
+    const int active = GetActiveMarkerIndex();
+    delete FindMarker(number);
+    if (number == ReferenceMarkerNumber) {
+        FEnableReference = false;
+        FActiveMarker = active == number ? std::max(GetCount() - 1, 0) : active;
+    } else {
+        for (TFObject* const item : Items())
+            if (auto* const marker = static_cast<TMarker*>(item);
+                marker->FNumber > number && marker->FNumber != ReferenceMarkerNumber)
+                --marker->FNumber;
+        const bool moves = active >= number && active != ReferenceMarkerNumber;
+        FActiveMarker = moves ? std::max(active - 1, 0) : active;
+        if (GetCount() == 0 && FEnableReference) FActiveMarker = ReferenceMarkerNumber;
+    }
+    CheckRanges();
+}
+
+void TMarkerList::DeleteActiveMarker() {
+    const int number = GetActiveMarkerIndex();
+    if (!MarkerExists(number)) return;
+    if (number == ReferenceMarkerNumber) return SetReferenceEnabled(false);
+    Delete(number);
+    FTrace.View().TraceList().DeleteCoupledMarkers(FTrace, number);
+    Changed();
+}
+
+void TMarkerList::DeleteCoupledMarker(const TMeasurement& source, int number) {
+    const bool sameDomain = source.Settings().EnableTransform == FTrace.Settings().EnableTransform;
+    if (!FTrace.View().TraceList().MarkerCouple() || !sameDomain || !MarkerExists(number)) return;
+    Delete(number);
+    Changed();
+}
+
+void TMarkerList::DeleteAll() {
+    FStatRange = FFlatness = FRFFilterStats = false;
+    FTrace.View().TraceList().SetMarkerCouple(false);
+    Clear();
+    FEnableReference = false;
+    FActiveMarker = 0;
+    Changed();
+}
+
+void TMarkerList::SetReferenceEnabled(bool on) {
+    if (on == FEnableReference) return;
+    TMeasureList& traces = FTrace.View().TraceList();
+    if (on) {
+        AddNew(ReferenceMarkerNumber);
+        FActiveMarker = ReferenceMarkerNumber;
+    } else {
+        Delete(ReferenceMarkerNumber);
+        traces.DeleteCoupledMarkers(FTrace, ReferenceMarkerNumber);
+    }
+    traces.CoupleMarkers();
+    Changed();
+}
+
+void TMarkerList::CopyPositionsFrom(const TMarkerList& source) {
+    if (source.FTrace.Settings().EnableTransform != FTrace.Settings().EnableTransform) return;
+    const TTraceAxis own = FTrace.Axis(), other = source.FTrace.Axis();
+    for (TFObject* const item : source.Items()) {
+        const auto& theirs = static_cast<const TMarker&>(*item);
+        TMarker* const marker = FindMarker(theirs.FNumber);
+        const double place = own == other ? theirs.FArgument : own.At(theirs.FRelativeX);
+        if (!marker)
+            AddNew(theirs.FNumber).SetArgument(place);
+        else if (marker->FArgument != place)
+            marker->SetArgument(place);
+    }
+}
+
+// ---- What the readout shows
+
+void TMarkerList::SetMemoryValueEnabled(bool on) {
+    if (Replace(FEnableMemoryValue, on)) Changed();
+}
+
+void TMarkerList::SetXPosition(double percent) {
+    if (ReplaceNumber(FXPosition, Limit(percent, 0.0, 100.0))) Changed();
+}
+
+void TMarkerList::SetYPosition(double percent) {
+    if (ReplaceNumber(FYPosition, Limit(percent, 0.0, 100.0))) Changed();
+}
+
+void TMarkerList::UpdatePositionFromView(QRect plot) {
+    const double x = PercentOf(AnnotationRect.left() - plot.left(), plot.width() - AnnotationRect.width());
+    const double y = PercentOf(AnnotationRect.top() - plot.top(), plot.height() - AnnotationRect.height());
+    const bool moved = Replace(FXPosition, x);
+    if (Replace(FYPosition, y) || moved) FTrace.View().OnChange();
+}
+
+void TMarkerList::Changed() {
+    FTrace.View().Changed();
+}
+
+void TMarkerList::MarkerSettingsChanged() {
+    FResultsStale = true;
+    FTrace.View().TraceList().CoupleMarkers();
+    Changed();
+}
+
+// ---- Statistics and flatness between two markers
+
+bool TMarkerList::MarkersDiffer(int a, int b) const noexcept {
+    return a != b && MarkerExists(a) && MarkerExists(b);
+}
+
+bool TMarkerList::IsStatRangeValid() const noexcept {
+    return MarkersDiffer(FStatStart, FStatStop);
+}
+
+bool TMarkerList::IsFlatnessRangeValid() const noexcept {
+    return MarkersDiffer(FFlatnessStart, FFlatnessStop);
+}
+
+// Markers have gone, or others were chosen.
+void TMarkerList::CheckRanges() {
+    FStatRange = FStatRange && IsStatRangeValid();
+    FFlatness = FFlatness && IsFlatnessRangeValid();
+    FResultsStale = true;
+}
+
+void TMarkerList::SetStatisticsOn(bool on) {
+    if (!Replace(FStatistics, on)) return;
+    FResultsStale = true;
+    Changed();
+}
+
+void TMarkerList::SetStatRangeOn(bool on) {
+    if (!Replace(FStatRange, on && IsStatRangeValid())) return;
+    FResultsStale = true;
+    Changed();
+}
+
+void TMarkerList::SetFlatnessOn(bool on) {
+    if (!Replace(FFlatness, on && IsFlatnessRangeValid())) return;
+    FResultsStale = true;
+    Changed();
+}
+
+void TMarkerList::SetRangeMarker(int& marker, int number) {
+    if (!Replace(marker, number)) return;
+    CheckRanges();
+    Changed();
+}
+
+void TMarkerList::SetStatStart(int number) {
+    SetRangeMarker(FStatStart, number);
+}
+
+void TMarkerList::SetStatStop(int number) {
+    SetRangeMarker(FStatStop, number);
+}
+
+void TMarkerList::SetFlatnessStart(int number) {
+    SetRangeMarker(FFlatnessStart, number);
+}
+
+void TMarkerList::SetFlatnessStop(int number) {
+    SetRangeMarker(FFlatnessStop, number);
+}
+
+double TMarkerList::StatMean() const {
+    Refresh();
+    return FStatisticsResult.Mean;
+}
+
+double TMarkerList::StatDeviation() const {
+    Refresh();
+    return FStatisticsResult.Deviation;
+}
+
+double TMarkerList::StatPeakToPeak() const {
+    Refresh();
+    return FStatisticsResult.PeakToPeak;
+}
+
+double TMarkerList::FlatnessGain() const {
+    Refresh();
+    return FFlatnessResult.Gain;
+}
+
+double TMarkerList::FlatnessSlope() const {
+    Refresh();
+    return FFlatnessResult.Slope;
+}
+
+double TMarkerList::FlatnessPlus() const {
+    Refresh();
+    return FFlatnessResult.Plus;
+}
+
+double TMarkerList::FlatnessMinus() const {
+    Refresh();
+    return FFlatnessResult.Minus;
+}
+
+void TMarkerList::UpdateStatistics() {
+    if (!FStatistics) return;
+    FStatisticsResult = FStatRange && IsStatRangeValid() ? FTrace.StatisticsBetween(FindMarker(FStatStart)->FArgument,
+                                                                                    FindMarker(FStatStop)->FArgument)
+                                                         : FTrace.StatisticsAll();
+}
+
+// How far the trace leaves the line between the two markers, which is straight on the chart.
+void TMarkerList::UpdateFlatness() {
+    if (!FFlatness || !IsFlatnessRangeValid()) return;
+    const TMarker& start = *FindMarker(FFlatnessStart);
+    const TMarker& stop = *FindMarker(FFlatnessStop);
+    const double gain = FTrace.GetValueAtStimulus(start.FArgument);
+    FFlatnessResult = {gain, FTrace.GetValueAtStimulus(stop.FArgument) - gain, 0, 0};
+    const double width = stop.FRelativeX - start.FRelativeX;
+    if (width == 0) return;
+    const TTraceCurve& curve = FTrace.Curve();
+    const TPointRun run = curve.PointsBetween(start.FArgument, stop.FArgument);
+    for (int i = run.First; i <= run.Last; ++i) {
+        const size_t at = static_cast<size_t>(i);
+        const double place = (FAxis.Fraction(curve.X()[at]) - start.FRelativeX) / width;
+        const double distance = curve.Y()[at] - gain - FFlatnessResult.Slope * place;
+        if (distance > FFlatnessResult.Plus) FFlatnessResult.Plus = distance;
+        if (-distance > FFlatnessResult.Minus) FFlatnessResult.Minus = -distance;
+    }
+}
+
+// ---- Bandwidth and filter figures
+
+void TMarkerList::SetBandwidthSearch(bool on) {
+    if (Replace(FBandwidthSearch, on)) Changed();
+}
+
+void TMarkerList::SetBandwidthType(TBandwidthType type) {
+    if (Choose(FBandwidthType, type, TBandwidthType::Notch)) Changed();
+}
+
+void TMarkerList::SetBandwidthRef(TBandwidthRef reference) {
+    if (Choose(FBandwidthRef, reference, TBandwidthRef::Minimum)) Changed();
+}
+
+void TMarkerList::SetBandwidthValue(double value) {
+    if (ReplaceNumber(FBandwidthValue, value)) Changed();
+}
+
+QString TMarkerList::GetBandwidthTypeName() const {
+    return KeywordOf(BandwidthTypes, FBandwidthType);
+}
+
+void TMarkerList::SetBandwidthTypeName(const QString& name) {
+    SetBandwidthType(FindKeyword(BandwidthTypes, name).value_or(TBandwidthType::Notch));
+}
+
+QString TMarkerList::GetBandwidthRefName() const {
+    return KeywordOf(BandwidthReferences, FBandwidthRef);
+}
+
+void TMarkerList::SetBandwidthRefName(const QString& name) {
+    SetBandwidthRef(FindKeyword(BandwidthReferences, name).value_or(TBandwidthRef::Marker));
+}
+
+void TMarkerList::SetRFFilterStats(bool on) {
+    if (Replace(FRFFilterStats, on)) Changed();
+}
+
+void TMarkerList::SetPassbandStart(int number) {
+    if (Replace(FPassbandStart, number)) Changed();
+}
+
+void TMarkerList::SetPassbandStop(int number) {
+    if (Replace(FPassbandStop, number)) Changed();
+}
+
+void TMarkerList::SetStopbandStart(int number) {
+    if (Replace(FStopbandStart, number)) Changed();
+}
+
+void TMarkerList::SetStopbandStop(int number) {
+    if (Replace(FStopbandStop, number)) Changed();
+}
+
+bool TMarkerList::IsPassbandValid() const noexcept {
+    return FRFFilterStats && MarkerExists(FPassbandStart) && MarkerExists(FPassbandStop);
+}
+
+bool TMarkerList::IsStopbandValid() const noexcept {
+    return FRFFilterStats && MarkerExists(FStopbandStart) && MarkerExists(FStopbandStop);
+}
+
+// ---- New data, another stimulus
+
+void TMarkerList::UpdateAll() {
+    // While a sweep runs nothing has to be done before somebody reads.
+    if (FTrace.FSweepRevision != FSweepRevision) Refresh();
+}
+
+void TMarkerList::Refresh() const {
+    auto& self = const_cast<TMarkerList&>(*this);
+    const uint64_t sweep = FTrace.SweepRevision();
+    self.FollowAxis();
+    if (sweep != FSweepRevision) {
+        self.FSweepRevision = sweep;
+        self.FResultsStale = true;
+        self.TrackAll();
+    }
+    if (!FResultsStale) return;
+    self.FResultsStale = false;
+    self.UpdateStatistics();
+    self.UpdateFlatness();
+}
+
+void TMarkerList::FollowAxis() {
+    const TTraceAxis axis = FTrace.Axis();
+    if (FAxisKnown && axis == FAxis) return;
+    const bool otherUnit = FAxisKnown && axis.Unit != FAxis.Unit;
+    const auto move = [&](std::optional<double>& stimulus) {
+        if (stimulus) stimulus = axis.At(FAxis.Fraction(*stimulus));
+    };
+    for (TFObject* const item : Items()) {
+        auto& marker = static_cast<TMarker&>(*item);
+        if (otherUnit) {
+            marker.FArgument = axis.At(marker.FRelativeX);
+            move(marker.FSearchStart);
+            move(marker.FSearchStop);
+        }
+        marker.FArgument = axis.Clamp(marker.FArgument);
+        marker.FRelativeX = axis.Fraction(marker.FArgument);
+    }
+    FAxis = axis;
+    FAxisKnown = true;
+    FResultsStale = true;
+}
+
+void TMarkerList::TrackAll() {
+    TMeasureList& traces = FTrace.View().TraceList();
+    if (traces.MarkerCouple() && &traces.Active() != &FTrace) return;
+    // A marker on the next peak to the left would walk out of the trace, sweep by sweep.
+    const auto steady = [](TSearchType type) {
+        switch (type) {
+            case TSearchType::PeakLeft:
+            case TSearchType::PeakRight:
+                return TSearchType::Peak;
+            case TSearchType::TargetLeft:
+            case TSearchType::TargetRight:
+                return TSearchType::Target;
+            default:
+                return type;
+        }
+    };
+    bool tracked = false;
+    for (TFObject* const item : Items()) {
+        auto& marker = static_cast<TMarker&>(*item);
+        if (!marker.FTracking) continue;
+        marker.Follow(steady(marker.FMarkerSearch));
+        tracked = true;
+    }
+    if (tracked) traces.CoupleMarkers();
+}

@@ -1,0 +1,400 @@
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "foundation/Errors.h"
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryTrace.h"
+#include "traces/RangeView.h"
+#include "traces/Setters.h"
+#include "traces/Smoothing.h"
+#include "traces/TimeGate.h"
+
+// From the points of the channel to what the trace shows, in five steps: the measured value, gate and transform,
+// format, smoothing, hold. While a sweep runs a point costs its first step only; a repaint or a reader takes the new
+// points through the others; the end of the sweep does the rest.
+
+namespace {
+
+constexpr double SpeedOfLight = 299'792'458;  // m/s
+
+void Release(TComplexVector& values) noexcept {
+    TComplexVector().swap(values);
+}
+
+// Does a step for what a run has gained at its ends since the last time, and remembers the run.
+template <class TStep>
+void ForGain(TPointRun run, TPointRun& done, TStep&& step) {
+    if (run.Empty()) return;
+    if (done.Empty()) {
+        step(run.First, run.Last);
+    } else {
+        if (run.First < done.First) step(run.First, done.First - 1);
+        if (run.Last > done.Last) step(done.Last + 1, run.Last);
+    }
+    done = run;
+}
+
+}  // namespace
+
+// ---- What the channel gives
+
+double TMeasurement::PortImpedance(int port) const {
+    const TRangeSettings& settings = FRange.Settings();
+    const bool converted =
+        settings.ZConvEnabled && !settings.FOMState && FRange.Instrument().Device.Kind() != TModelKind::QJ;
+    return converted ? settings.ZConvValue[static_cast<size_t>(port)] : FRange.Kits().SystemZ0();
+}
+
+double TMeasurement::CableLoss() const {
+    const TChannelSettings& cable = FView.Settings();
+    if (!cable.EnableCableLoss) return 0;
+    return cable.CableLoss * std::sqrt(FRange.GetCenterFrequency() / cable.CableLossFrequency) * SpeedOfLight *
+           cable.VelocityFactor;
+}
+
+TFormatRules TMeasurement::FormatRules(const TTraceSettings& settings) const {
+    return {settings, ReadsPower(), PortImpedance(settings.RPort), PortImpedance(settings.SPort)};
+}
+
+TLinearSweep TMeasurement::LinearSweep() const {
+    const TRangeSettings& settings = FRange.Settings();
+    return {settings.MinFrequency * 1e6, settings.MaxFrequency * 1e6, settings.NPoints, FRange.Points().Frequency};
+}
+
+// ---- Steps
+
+void TMeasurement::MeasurePoints(int first, int last) {
+    const TFPoints& points = FRange.Points();
+    const int r = FSettings.RPort, s = FSettings.SPort;
+    const std::vector<TComplex>& reference = points.Aux[static_cast<size_t>(s)];
+    const auto measured = [&](int i) -> TComplex {
+        switch (FSettings.MeasMode) {
+            case TMeasMode::S11:
+            case TMeasMode::S21:
+            case TMeasMode::SPorts:
+                return points.Result.At(r, s, i);
+            case TMeasMode::A:
+            case TMeasMode::B:
+            case TMeasMode::TPorts:
+                return points.Raw.At(r, s, i);
+            case TMeasMode::R:
+            case TMeasMode::RPort:
+                if (!reference.empty()) return reference[static_cast<size_t>(i)];
+                break;
+            case TMeasMode::Power:
+                break;
+        }
+        return 1e-10;
+    };
+    const TPhaseShift shift(FSettings);
+    const TMemoryTrace* const memory = FAppliedMath != TDataMath::Off ? FMemories.GetActive() : nullptr;
+    const std::span<const TComplex> stored = memory ? memory->Values() : std::span<const TComplex>();
+    const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
+    for (int i = first; i <= last; ++i) {
+        const auto at = static_cast<size_t>(i);
+        const TComplex value = shift(measured(i), points.Frequency[at]);
+        FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
+    }
+}
+
+void TMeasurement::ApplyGatingAndTransform() {
+    if (!FSettings.EnableTransform && !FSettings.EnableGating) return Release(FTimeDomainValues);
+    FTimeDomainValues.resize(FValues.size());
+    if (FSettings.EnableTransform)
+        TransformToTime(FSettings, LinearSweep(), CableLoss(), FValues, FTimeDomainValues);
+    else
+        ApplyGating(FValues, FTimeDomainValues);
+}
+
+void TMeasurement::ApplyGating(std::span<const TComplex> in, std::span<TComplex> out) const {
+    GateFrequencies(FSettings, LinearSweep(), in, out);
+}
+
+void TMeasurement::FormatPoints(int first, int last) {
+    FFormattedValues.resize(FValues.size());
+    const bool overFrequency = AxisUnit() == TTraceAxis::TUnit::MHz;
+    const std::span<const double> frequencies =
+        overFrequency ? std::span<const double>(FRange.Points().Frequency) : std::span<const double>();
+    ::FormatPoints(FormatRules(FSettings), frequencies, FTimeDomainValues.empty() ? FValues : FTimeDomainValues,
+                   FFormattedValues, first, last);
+}
+
+int TMeasurement::SmoothedNeighbours() const noexcept {
+    return FSettings.Smoothing ? SmoothingReach(static_cast<int>(FValues.size()), FSettings.SmoAperture) : 0;
+}
+
+void TMeasurement::SmoothPoints(int first, int last) {
+    const int reach = SmoothedNeighbours();
+    if (reach == 0) return Release(FDisplayedValues);
+    if (FDisplayedValues.size() != FFormattedValues.size()) FDisplayedValues = FFormattedValues;
+    SmoothPairs(FSettings.TraceFormat, reach, FFormattedValues, FDisplayedValues, first, last);
+}
+
+void TMeasurement::HoldPoints(int first, int last) {
+    if (FSettings.HoldType == THoldType::Off) return Release(FHoldValues);
+    const TComplexVector& displayed = Displayed();
+    if (FHoldValues.size() != displayed.size()) FHoldValues = displayed;
+    for (int i = first; i <= last; ++i) {
+        const TComplex& now = displayed[static_cast<size_t>(i)];
+        TComplex& held = FHoldValues[static_cast<size_t>(i)];
+        held = FHoldReset ? now : HeldPair(FSettings.HoldType, FSettings.TraceFormat, held, now);
+    }
+}
+
+void TMeasurement::FinishPoints(int first, int last) {
+    if (last < first) return;
+    SmoothPoints(first, last);
+    HoldPoints(first, last);
+}
+
+void TMeasurement::ShowAllPoints() {
+    const int last = static_cast<int>(FValues.size()) - 1;
+    if (last < 0) return;
+    FormatPoints(0, last);
+    FinishPoints(0, last);
+}
+
+void TMeasurement::RunAllSteps() {
+    FStale = false;
+    FRangeRevision = FRange.DataRevision();
+    FAppliedMath = GetDataMath();
+    const int count = FRange.PointCount();
+    for (TComplexVector* const values : {&FValues, &FFormattedValues}) values->resize(static_cast<size_t>(count));
+    FHoldValues.clear();  // held values of another kind mean nothing
+    FFresh = FFormatted = FDone = {};
+    MeasurePoints(0, count - 1);
+    ApplyGatingAndTransform();
+    ShowAllPoints();
+}
+
+// ---- When they run
+
+bool TMeasurement::IsStale() const {
+    return FStale || FRange.DataRevision() != FRangeRevision;
+}
+
+void TMeasurement::Recalculate() {
+    FStale = true;
+    for (int i = 0; i < FMemories.Count(); ++i) FMemories.GetItem(i)->Recalculate();
+    FView.RequestRedraw();
+}
+
+void TMeasurement::UpdatePending() const {
+    // Results are worked out late: for readers they have been there all the time.
+    auto& self = const_cast<TMeasurement&>(*this);
+    if (!IsStale()) return self.TakeInFresh();
+    self.RunAllSteps();
+    ++self.FDataRevision;
+    if (SweepComplete()) {
+        ++self.FSweepRevision;
+        self.RunTests();
+    }
+    self.FMarkers.UpdateAll();
+}
+
+void TMeasurement::UpdateCurrentPoint() {
+    const int i = FRange.CurrentPoint;
+    if (i < 0 || i >= static_cast<int>(FValues.size()) || IsStale()) return;
+    MeasurePoints(i, i);
+    if (FSettings.EnableTransform || FSettings.EnableGating) return;
+    if (i == FFresh.Last + 1 && !FFresh.Empty()) {
+        FFresh.Last = i;
+    } else if (i == FFresh.First - 1 && !FFresh.Empty()) {
+        FFresh.First = i;
+    } else {
+        TakeInFresh();
+        FFresh = {i, i};
+        FFormatted = FDone = {};
+    }
+}
+
+// The new points are formatted. The displayed value of a point is final when all that it is smoothed with is new: so
+// each point is smoothed and held once in a sweep, whichever way that goes.
+void TMeasurement::TakeInFresh() {
+    if (FFresh.Empty() || (FFresh.First == FFormatted.First && FFresh.Last == FFormatted.Last)) return;
+    ForGain(FFresh, FFormatted, [this](int first, int last) { FormatPoints(first, last); });
+    const int reach = SmoothedNeighbours();
+    const int end = static_cast<int>(FValues.size()) - 1;
+    const TPointRun final{FFresh.First == 0 ? 0 : FFresh.First + reach, FFresh.Last == end ? end : FFresh.Last - reach};
+    ForGain(final, FDone, [this](int first, int last) {
+        SmoothPoints(first, last);
+        if (!DependsOnNeighbours(FSettings.TraceFormat)) HoldPoints(first, last);
+    });
+    ++FDataRevision;
+}
+
+void TMeasurement::ReprocessTimeDomain() {
+    if (IsStale()) {
+        RunAllSteps();
+    } else if (FSettings.EnableTransform || FSettings.EnableGating) {
+        ApplyGatingAndTransform();
+        ShowAllPoints();
+    } else {
+        TakeInFresh();
+        if (DependsOnNeighbours(FSettings.TraceFormat))
+            ShowAllPoints();
+        else
+            ForGain({0, static_cast<int>(FValues.size()) - 1}, FDone,
+                    [this](int first, int last) { FinishPoints(first, last); });
+    }
+    FFresh = FFormatted = FDone = {};
+    ++FSweepRevision;
+    ++FDataRevision;
+}
+
+void TMeasurement::RunTests() {
+    if (FSettings.LimitTest) FLimitLine.LimitLineTest();
+    if (FSettings.RippleTest) FRippleLine.RippleLimitTest();
+    if (FSettings.PeakLimitTest) FPeakLimit.PeakLimitTest();
+}
+
+// ---- Results
+
+std::span<const TComplex> TMeasurement::Values() const {
+    UpdatePending();
+    return FValues;
+}
+
+std::span<const TComplex> TMeasurement::TimeDomainValues() const {
+    UpdatePending();
+    return FTimeDomainValues.empty() ? FValues : FTimeDomainValues;
+}
+
+std::span<const TComplex> TMeasurement::FormattedValues() const {
+    UpdatePending();
+    return FFormattedValues;
+}
+
+const TComplexVector& TMeasurement::Displayed() const noexcept {
+    return FDisplayedValues.empty() ? FFormattedValues : FDisplayedValues;
+}
+
+std::span<const TComplex> TMeasurement::DisplayedValues() const {
+    UpdatePending();
+    return Displayed();
+}
+
+std::span<const TComplex> TMeasurement::HoldValues() const {
+    UpdatePending();
+    return FHoldValues.empty() ? Displayed() : FHoldValues;
+}
+
+int TMeasurement::PointCount() const {
+    return FRange.PointCount();
+}
+
+TComplex TMeasurement::FormatPointPair(TComplex value) const {
+    return ReadoutPair(FSettings.TraceFormat, PortImpedance(FSettings.RPort), value);
+}
+
+TComplex TMeasurement::GetSDataPoint(int i) const {
+    const std::span<const TComplex> values = TimeDomainValues();
+    return i >= 0 && i < static_cast<int>(values.size()) ? values[static_cast<size_t>(i)] : 0;
+}
+
+TComplex TMeasurement::GetFDataPoint(int i) const {
+    const std::span<const TComplex> pairs = HoldValues();
+    if (i < 0 || i >= static_cast<int>(pairs.size())) return 0;
+    const TComplex& pair = pairs[static_cast<size_t>(i)];
+    return FSettings.TraceFormat == TTraceFormat::GDEL ? pair * 1e-9 : pair;
+}
+
+// ---- Results from a remote client, until the next sweep or change
+
+void TMeasurement::CheckCount(const TComplexVector& values) const {
+    if (static_cast<int64_t>(values.size()) != PointCount()) throw TAbortError(220, QStringLiteral("Parameter error"));
+}
+
+void TMeasurement::SetSData(TComplexVector values) {
+    CheckCount(values);
+    UpdatePending();
+    (FSettings.EnableTransform || FSettings.EnableGating ? FTimeDomainValues : FValues) = std::move(values);
+    ShowAllPoints();
+    ResultsStored();
+}
+
+void TMeasurement::SetFData(TComplexVector pairs) {
+    CheckCount(pairs);
+    UpdatePending();
+    if (FSettings.TraceFormat == TTraceFormat::GDEL)
+        for (TComplex& pair : pairs) pair = pair.real() * 1e9;
+    (FDisplayedValues.empty() ? FFormattedValues : FDisplayedValues) = std::move(pairs);
+    HoldPoints(0, PointCount() - 1);
+    ResultsStored();
+}
+
+void TMeasurement::ResultsStored() {
+    FHoldReset = false;  // a complete set of values is there, as after a sweep
+    ++FSweepRevision;
+    ++FDataRevision;
+    FMarkers.UpdateAll();
+    RunTests();
+    FView.RequestRedraw();
+}
+
+// ---- Smoothing and hold
+
+void TMeasurement::SetSmoothing(bool on) {
+    if (Replace(FSettings.Smoothing, on)) ResultsChanged();
+}
+
+void TMeasurement::SetSmoothingAperture(double percent) {
+    if (ReplaceNumber(FSettings.SmoAperture, Limit(percent, 0.01, 20.0))) ResultsChanged();
+}
+
+void TMeasurement::SetHoldMode(THoldType type) {
+    UpdatePending();
+    if (!Choose(FSettings.HoldType, type, THoldType::Minimum)) return;
+    if (type == THoldType::Off || FHoldValues.empty()) RestartHold();
+    ++FDataRevision;
+    LookChanged();
+}
+
+void TMeasurement::RestartHold() {
+    UpdatePending();
+    FHoldValues = FSettings.HoldType == THoldType::Off ? TComplexVector() : Displayed();
+    ++FDataRevision;
+    FView.RequestRedraw();
+}
+
+// ---- The trace as a curve
+
+TTraceAxis TMeasurement::Axis() const {
+    const TFPoints& points = FRange.Points();
+    if (points.Count() == 0) return {};
+    const TTraceAxis::TUnit unit = AxisUnit();
+    if (unit != TTraceAxis::TUnit::MHz)
+        return {GetStimulusValue(0), GetStimulusValue(points.Count() - 1), TTraceAxis::TScale::Linear, unit};
+    const TSweepMode mode = FRange.Settings().SweepMode;
+    const TTraceAxis::TScale scale = mode == TSweepMode::LOG ? TTraceAxis::TScale::Logarithmic
+                                     : mode == TSweepMode::LIN || mode == TSweepMode::SEGM ? TTraceAxis::TScale::Linear
+                                                                                           : TTraceAxis::TScale::Point;
+    return {points.Frequency.front(), points.Frequency.back(), scale, unit};
+}
+
+std::vector<double> TMeasurement::Stimuli(const TTraceAxis& axis) const {
+    const TFPoints& points = FRange.Points();
+    if (axis.Unit == TTraceAxis::TUnit::Dbm) return points.Power;
+    if (axis.Unit == TTraceAxis::TUnit::MHz && FSettings.TraceFormat != TTraceFormat::GDEL) return points.Frequency;
+    std::vector<double> stimuli;
+    stimuli.reserve(points.Frequency.size());
+    for (int i = 0; i < points.Count(); ++i) stimuli.push_back(GetStimulusValue(i));
+    return stimuli;
+}
+
+const TTraceCurve& TMeasurement::Curve() const {
+    const std::span<const TComplex> pairs = HoldValues();
+    const TTraceAxis axis = Axis();
+    if (FCurveRevision == FDataRevision && FCurveAxis == axis) return FCurve;
+    std::vector<double> values;
+    values.reserve(pairs.size());
+    for (const TComplex& pair : pairs) values.push_back(FormatPointPair(pair).real());
+    FCurve = {Stimuli(axis), std::move(values)};
+    FCurveAxis = axis;
+    FCurveRevision = FDataRevision;
+    return FCurve;
+}

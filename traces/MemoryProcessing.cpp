@@ -1,0 +1,87 @@
+#include <cstdint>
+
+#include "model/Range.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryTrace.h"
+#include "traces/Smoothing.h"
+#include "traces/TimeGate.h"
+
+// A memory goes through the steps of its trace, without data math and hold. Its own are the settings that it froze; the
+// others are those of the trace at this moment.
+
+TTraceSettings TMemoryTrace::ProcessingSettings() const {
+    const TTraceSettings& trace = FTrace.Settings();
+    TTraceSettings settings = FSettings;
+    settings.TraceFormat = trace.TraceFormat;
+    settings.ConversionOn = trace.ConversionOn;
+    settings.ConversionType = trace.ConversionType;
+    settings.EnableTransform = trace.EnableTransform;
+    settings.TransformStart = trace.TransformStart;
+    settings.TransformStop = trace.TransformStop;
+    settings.ResponseType = trace.ResponseType;
+    settings.ReflectionType = trace.ReflectionType;
+    return settings;
+}
+
+void TMemoryTrace::ApplyGatingAndTransform() const {
+    const TTraceSettings settings = ProcessingSettings();
+    if (!settings.EnableTransform && !settings.EnableGating) {
+        TComplexVector().swap(FTimeDomainValues);
+        return;
+    }
+    const TRangeSettings& stimulus = FMemoRange.Settings();
+    const TLinearSweep sweep{stimulus.MinFrequency * 1e6, stimulus.MaxFrequency * 1e6, PointCount(), {}};
+    FTimeDomainValues.resize(FValues.size());
+    if (settings.EnableTransform)
+        TransformToTime(settings, sweep, FTrace.CableLoss(), FValues, FTimeDomainValues);
+    else
+        GateFrequencies(settings, sweep, FValues, FTimeDomainValues);
+}
+
+void TMemoryTrace::FormatAll() const {
+    FFormattedValues.resize(FValues.size());
+    std::vector<double> frequencies;
+    if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL && FTrace.AxisUnit() == TTraceAxis::TUnit::MHz)
+        for (int i = 0; i < PointCount(); ++i) frequencies.push_back(FMemoRange.GetPointFrequency(i));
+    FormatPoints(FTrace.FormatRules(ProcessingSettings()), frequencies,
+                 FTimeDomainValues.empty() ? FValues : FTimeDomainValues, FFormattedValues, 0, PointCount() - 1);
+}
+
+void TMemoryTrace::SmoothAll() const {
+    const int reach = FSettings.Smoothing ? SmoothingReach(PointCount(), FSettings.SmoAperture) : 0;
+    FDisplayedValues.resize(reach > 0 ? FValues.size() : 0);
+    if (reach > 0)
+        SmoothPairs(FTrace.Settings().TraceFormat, reach, FFormattedValues, FDisplayedValues, 0, PointCount() - 1);
+}
+
+void TMemoryTrace::UpdatePending() const {
+    if (!FStale) return;
+    FStale = false;
+    // Without points, or with a stimulus that cannot be transformed, the memory stays as it was.
+    if (PointCount() == 0 || !IsStimulusSuitable()) return;
+    ComputeValues();
+    ApplyGatingAndTransform();
+    FormatAll();
+    SmoothAll();
+    ++FDataRevision;
+}
+
+std::span<const TComplex> TMemoryTrace::Values() const {
+    UpdatePending();
+    return FValues;
+}
+
+std::span<const TComplex> TMemoryTrace::TimeDomainValues() const {
+    UpdatePending();
+    return FTimeDomainValues.empty() ? FValues : FTimeDomainValues;
+}
+
+std::span<const TComplex> TMemoryTrace::FormattedValues() const {
+    UpdatePending();
+    return FFormattedValues;
+}
+
+std::span<const TComplex> TMemoryTrace::DisplayedValues() const {
+    UpdatePending();
+    return FDisplayedValues.empty() ? FFormattedValues : FDisplayedValues;
+}
