@@ -43,7 +43,6 @@ const TFPoints& TRange::Points() const {
 
 TFPoints& TRange::MutablePoints() {
     Update();
-    ++FDataRevision;
     return FPoints;
 }
 

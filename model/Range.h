@@ -46,7 +46,8 @@ public:
     // The points that were left out because the synthesizers cannot be set to their frequencies; they count here.
     const std::vector<int>& MarkedPoints() const;
 
-    // They grow when another list of points, other command frames or other results are to be had.
+    // They grow when another list of points, other command frames or other results are to be had. Results of single
+    // points do not count: OnPointDone tells of them.
     uint64_t PointsRevision() const noexcept { return FPointsRevision; }
     uint64_t FrameRevision() const { return Update(), FFrameRevision; }
     uint64_t DataRevision() const { return Update(), FDataRevision; }

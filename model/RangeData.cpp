@@ -117,6 +117,7 @@ bool TRange::ReadPointData(QByteArrayView data) {
         points.Aux[0][static_cast<size_t>(i)] = number(6);
         points.Level[0][static_cast<size_t>(i)] = number(7);
     }
+    ++FDataRevision;
     FirePoints();
     return true;
 }

@@ -1,0 +1,186 @@
+#include <cmath>
+#include <numbers>
+
+#include "foundation/Errors.h"
+#include "tests/traces/Model.h"
+#include "traces/MemoryTrace.h"
+
+// From the points of a channel to what its traces show.
+
+namespace {
+
+class Pipeline : public ::testing::Test {
+protected:
+    Pipeline() {
+        Model.SetTenPoints();
+        Model.Sweep(0.5, 0.25);
+    }
+
+    TModel Model;
+    TMeasurement& Trace = Model.Trace;
+    TRange& Range = Model.Range;
+};
+
+TEST_F(Pipeline, OffsetAndDelayTurnThePhase) {
+    Trace.SetFormat(TTraceFormat::PHAS);
+    Trace.SetElectricalDelay(1e-9);
+    Trace.SetPhaseOffset(30);
+    EXPECT_NEAR(Trace.GetDisplayValue(0), 6, 1e-9);  // 36 degrees at 100 MHz, less 30
+    Trace.SetPhaseOffset(0);
+    Trace.SetFormat(TTraceFormat::GDEL);
+    Trace.SetElectricalDelay(-3e-9);
+    for (int i = 0; i < 10; ++i) EXPECT_NEAR(Trace.GetFDataPoint(i).real(), 3e-9, 1e-18);
+}
+
+TEST_F(Pipeline, DataMathFollowsTheMemory) {
+    Trace.Memories().MemorizeData();
+    Trace.SetDataMath(TDataMath::Divide);
+    for (int i = 0; i < 10; ++i) EXPECT_NEAR(Trace.GetDisplayValue(i), 0, 1e-9);
+    Model.Sweep(0.25, 0.25);
+    EXPECT_NEAR(Trace.GetDisplayValue(3), -6.0206, 1e-4);
+    // A memory of another stimulus does not count.
+    Range.SetPoints(11);
+    Model.Sweep(0.5, 0.25);
+    EXPECT_NEAR(Trace.GetDisplayValue(3), -6.0206, 1e-4);
+    Range.SetPoints(10);
+    Model.Sweep(0.5, 0.25);
+    EXPECT_NEAR(Trace.GetDisplayValue(3), 0, 1e-9);
+    Trace.Memories().DeleteActive();
+    EXPECT_NEAR(Trace.GetDisplayValue(3), -6.0206, 1e-4);
+}
+
+TEST_F(Pipeline, SettersInARowCostOnePass) {
+    const uint64_t before = Trace.DataRevision();
+    Trace.SetFormat(TTraceFormat::PHAS);
+    Trace.SetPhaseOffset(10);
+    Trace.SetElectricalDelay(1e-9);
+    Trace.SetSmoothing(true);
+    Trace.SetSmoothingAperture(20);
+    Trace.SetConversionOn(true);
+    Trace.SetConversionType(TConversionType::Inverse);
+    Trace.SetFormat(TTraceFormat::REAL);
+    Trace.SetMeasType(TMeasMode::S21);
+    Trace.SetElectricalDelay(0);
+    EXPECT_NEAR(Trace.GetDisplayValue(5), 4 * std::cos(10 * std::numbers::pi / 180), 1e-9);
+    EXPECT_EQ(Trace.DataRevision(), before + 1);
+}
+
+// What the points of a sweep leave behind, one by one and in either direction, is what a pass over all of them gives.
+TEST_F(Pipeline, PointByPointComesToTheSameAsOnePass) {
+    Range.SetPoints(501);
+    const auto value = [](int sweep, int i) {
+        return std::polar(0.5 + 0.3 * std::sin(i * 0.7 + sweep), i * 0.4 + sweep);
+    };
+    for (const auto format :
+         {TTraceFormat::MLOG, TTraceFormat::PHAS, TTraceFormat::UPH, TTraceFormat::GDEL, TTraceFormat::SLIN})
+        for (const bool smooth : {false, true})
+            for (const bool reverse : {false, true}) {
+                Trace.SetFormat(format);
+                Trace.SetSmoothing(smooth);
+                Trace.SetSmoothingAperture(20);
+                for (int sweep = 0; sweep < 2; ++sweep) {
+                    for (int k = 0; k < 501; ++k) {
+                        const int i = reverse ? 500 - k : k;
+                        Range.SetPointCorrectedValue(0, 0, value(sweep, i), i);
+                        Range.FinishPoint(0, i);
+                        if (k % 60 == 17) Trace.UpdatePending();  // a repaint
+                    }
+                    Range.FinishRangeSweep();
+                }
+                const TComplexVector shown(Trace.DisplayedValues().begin(), Trace.DisplayedValues().end());
+                Trace.Recalculate();
+                for (size_t i = 0; i < shown.size(); ++i)
+                    ASSERT_NEAR(std::abs(shown[i] - Trace.DisplayedValues()[i]), 0, 1e-8)
+                        << static_cast<int>(format) << smooth << reverse << " " << i;
+            }
+}
+
+TEST_F(Pipeline, AReaderSeesThePointsMeasuredSoFar) {
+    for (int i = 0; i < 4; ++i) {
+        Range.SetPointCorrectedValue(0, 0, 1, i);
+        Range.FinishPoint(0, i);
+        EXPECT_NEAR(Trace.GetDisplayValue(i), 0, 1e-9);
+        EXPECT_NEAR(Trace.GetDisplayValue(i + 1), -6.0206, 1e-4);
+    }
+}
+
+TEST_F(Pipeline, HoldKeepsTheExtremeUntilItRestarts) {
+    Trace.SetFormat(TTraceFormat::REAL);
+    Trace.SetHoldMode(THoldType::Maximum);
+    Model.Sweep(1, 0);
+    Model.Sweep(0.5, 0);
+    EXPECT_EQ(Trace.GetDisplayValue(4), 1);
+    EXPECT_EQ(Trace.GetDisplayPoint(4).real(), 0.5);
+    Trace.SetSData(TComplexVector(10, 2));
+    EXPECT_EQ(Trace.GetDisplayValue(4), 2);
+    Trace.RestartHold();
+    Model.Sweep(0.5, 0);
+    EXPECT_EQ(Trace.GetDisplayValue(4), 2);
+    Trace.RestartHold();
+    EXPECT_EQ(Trace.GetDisplayValue(4), 0.5);
+    // Values in another unit cannot be compared.
+    Trace.SetFormat(TTraceFormat::MLOG);
+    EXPECT_NEAR(Trace.GetDisplayValue(4), -6.0206, 1e-4);
+    Trace.SetHoldMode(THoldType::Off);
+    EXPECT_EQ(Trace.HoldValues().data(), Trace.DisplayedValues().data());
+}
+
+TEST_F(Pipeline, StepsThatAreOffShareTheirArray) {
+    EXPECT_EQ(Trace.TimeDomainValues().data(), Trace.Values().data());
+    EXPECT_EQ(Trace.DisplayedValues().data(), Trace.FormattedValues().data());
+    Trace.SetSmoothing(true);
+    Trace.SetSmoothingAperture(20);
+    Trace.SetTransformOn(true);
+    EXPECT_NE(Trace.TimeDomainValues().data(), Trace.Values().data());
+    EXPECT_NE(Trace.DisplayedValues().data(), Trace.FormattedValues().data());
+}
+
+TEST_F(Pipeline, ClientsReplaceDataUntilTheNextSweep) {
+    EXPECT_THROW(Trace.SetSData(TComplexVector(9)), TAbortError);
+    EXPECT_THROW(Trace.SetFData(TComplexVector(11)), TAbortError);
+    Trace.SetSData(TComplexVector(10, 0.1));
+    EXPECT_NEAR(Trace.GetDisplayValue(9), -20, 1e-9);
+    Trace.SetFData(TComplexVector(10, -7));
+    EXPECT_EQ(Trace.GetDisplayValue(9), -7);
+    EXPECT_NEAR(std::abs(Trace.GetSDataPoint(9)), 0.1, 1e-12);
+    Trace.SetFormat(TTraceFormat::GDEL);
+    Trace.SetFData(TComplexVector(10, 2e-9));
+    EXPECT_NEAR(Trace.GetDisplayValue(9), 2, 1e-9);
+    EXPECT_NEAR(Trace.GetFDataPoint(9).real(), 2e-9, 1e-18);
+    Model.Sweep(0.5, 0.25);
+    EXPECT_EQ(Trace.GetDisplayValue(9), 0);
+}
+
+// A cable of 10 ns with an open end.
+TEST_F(Pipeline, ATransformedTraceShowsItsReflectionInNanosecondsAndMetres) {
+    Range.SetPoints(201);
+    Range.SetStartFrequency(300);
+    Range.SetStopFrequency(1300);
+    const auto& frequencies = Range.Points().Frequency;
+    Model.Sweep(
+        [&](int i) { return std::polar(1.0, -2 * std::numbers::pi * frequencies[static_cast<size_t>(i)] * 0.01); },
+        [](int) { return 0; });
+    Trace.SetFormat(TTraceFormat::MLIN);
+    Trace.SetTransformOn(true);
+    Trace.SetTransformStart(0);
+    Trace.SetTransformStop(20e-9);
+    double position = 0;
+    ASSERT_TRUE(Trace.SearchMaxMin(true, position, Trace.GetStimulusValue(0), Trace.GetStimulusValue(200)));
+    EXPECT_NEAR(Trace.StimulusAtFraction(position), 10, 0.1);
+    Trace.SetTimeDomainUnit(TMetricSystem::Metres);
+    EXPECT_NEAR(Trace.StimulusAtFraction(position), 2.998, 0.03);
+    EXPECT_NEAR(Trace.GetValueAtStimulus(Trace.StimulusAtFraction(position)), 1, 3e-3);
+
+    // A memory is transformed along, with the gate that it was taken with.
+    Trace.SetGatingStart(5e-9);
+    Trace.SetGatingStop(15e-9);
+    Trace.SetGatingOn(true);
+    Trace.Memories().MemorizeData();
+    const TMemoryTrace& memory = *Trace.Memories().GetActive();
+    for (int i = 0; i < 201; ++i) ASSERT_NEAR(memory.GetFormattedValue(i), Trace.GetDisplayPoint(i).real(), 1e-6) << i;
+    Trace.SetGatingStart(12e-9);
+    EXPECT_LT(Trace.GetDisplayValue(100), 1e-3);
+    EXPECT_GT(memory.GetFormattedValue(100), 0.9);
+}
+
+}  // namespace
