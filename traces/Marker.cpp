@@ -36,7 +36,7 @@ constexpr TKeyword<void (TMarker::*)()> PlaceNames[] = {{"STAR"_L1, &TMarker::Ma
 }  // namespace
 
 TMarker::TMarker(TMarkerList& list, int number)
-    : FList(list), FNumber(number), FId(NewId()), FArgument(Trace().StimulusAtFraction(FRelativeX)) {}
+    : FList(list), FNumber(number), FId(NewId()), FArgument(Trace().StimulusAtFraction(0.5)) {}
 
 TMeasurement& TMarker::Trace() const noexcept {
     return FList.Trace();

@@ -1,0 +1,435 @@
+#include <cmath>
+
+#include "foundation/FastIni.h"
+#include "tests/traces/Model.h"
+
+// Markers, searches and figures on traces that a client has filled: 11 points, 100 to 1100 MHz, 100 MHz apart.
+
+namespace {
+
+using TValues = std::vector<double>;
+const TValues RampValues{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+
+class Markers : public ::testing::Test {
+protected:
+    Markers() {
+        Model.Range.SetStartFrequency(100);
+        Model.Range.SetStopFrequency(1100);
+        Model.Range.SetPoints(11);
+        Write(RampValues);
+    }
+
+    void Write(TMeasurement& trace, const TValues& values) { trace.SetFData({values.begin(), values.end()}); }
+    void Write(const TValues& values) { Write(Trace, values); }
+    static TValues Made(double (*value)(int)) {
+        TValues values;
+        for (int i = 0; i < 11; ++i) values.push_back(value(i));
+        return values;
+    }
+
+    TMarker& AddMarker(double mhz) {
+        List.AddMarker();
+        TMarker& marker = *List.GetActiveMarker();
+        marker.SetArgument(mhz);
+        return marker;
+    }
+    TMeasurement& AddTrace() {
+        Model.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+        return Model.View.TraceList().Active();
+    }
+
+    TModel Model;
+    TMeasurement& Trace = Model.Trace;
+    TMarkerList& List = Trace.Markers();
+};
+
+// ---- Places and readings
+
+TEST_F(Markers, ReadBetweenPointsAndAgainstTheReference) {
+    TMarker& marker = AddMarker(600);
+    marker.SetX(350e6);
+    EXPECT_NEAR(marker.GetY(), 2.5, 1e-12);
+    EXPECT_EQ(marker.GetArgumentText().trimmed(), QStringLiteral("350.0000 MHz"));
+    EXPECT_EQ(marker.GetValueText().trimmed(), QStringLiteral("2.5000 dB"));
+    List.SetReferenceEnabled(true);
+    EXPECT_EQ(List.ActiveMarker(), ReferenceMarkerNumber);
+    EXPECT_NEAR(marker.GetX(), -250e6, 1e-3);
+    EXPECT_NEAR(marker.GetY(), -2.5, 1e-12);
+    EXPECT_NEAR(List.GetReferenceMarker()->GetY(), 5, 1e-12);
+    marker.SetX(100e6);
+    EXPECT_NEAR(marker.Argument(), 700, 1e-9);
+    marker.SetX(NAN);
+    marker.SetX(1e15);
+    EXPECT_EQ(marker.Argument(), 1100);
+    marker.MarkerToReferenceMarker();
+    EXPECT_EQ(List.GetReferenceMarker()->Argument(), 1100);
+    EXPECT_EQ(List.ActiveMarker(), marker.Number());
+}
+
+TEST_F(Markers, SmithReadoutsShowResistanceAndReactance) {
+    Trace.SetFormat(TTraceFormat::SMIT);
+    Trace.SetSData(TComplexVector(11, 0.5));
+    EXPECT_EQ(AddMarker(600).GetValueText().simplified(), QStringLiteral("150.00 + j0.0000 Ohm"));
+    Trace.SetFormat(TTraceFormat::PLIN);
+    Trace.SetSData(TComplexVector(11, TComplex(0, 0.5)));
+    EXPECT_EQ(List.GetActiveMarker()->GetValueText().simplified(), QStringLiteral("0.5000 90.000 \u00B0"));
+}
+
+TEST_F(Markers, FollowTheAxis) {
+    TMarker& marker = AddMarker(600);
+    Trace.SetTransformOn(true);
+    EXPECT_NEAR(marker.Argument(), Trace.StimulusAtFraction(0.5), 1e-9);
+    Trace.SetTimeDomainUnit(TMetricSystem::Feet);
+    EXPECT_NEAR(marker.RelativeX(), 0.5, 1e-9);
+    Trace.SetTransformOn(false);
+    EXPECT_NEAR(marker.Argument(), 600, 1e-9);
+    Model.Range.SetStopFrequency(400);
+    EXPECT_EQ(marker.Argument(), 400);
+
+    Model.Range.SetStopFrequency(1100);
+    marker.SetArgument(400);
+    marker.MarkerToStart();
+    EXPECT_EQ(Model.Range.Settings().MinFrequency, 400);
+    EXPECT_EQ(marker.RelativeX(), 0);
+}
+
+// ---- Searches
+
+TEST_F(Markers, SearchesGoToPeaksAndTargets) {
+    Write({0, 5, 1, 4, 0, 9, 8, 9.5, 0, 0, 0});
+    TMarker& marker = AddMarker(450);
+    struct {
+        TSearchType Type;
+        double Start;
+        double End;
+    } const cases[] = {
+        {TSearchType::Maximum, 450, 800},
+        {TSearchType::Minimum, 450, 100},
+        {TSearchType::Peak, 450, 400},
+        {TSearchType::Peak, 300, 400},
+        {TSearchType::MaxPeak, 300, 800},
+        {TSearchType::PeakLeft, 400, 200},
+        {TSearchType::PeakLeft, 200, 200},
+        {TSearchType::PeakRight, 400, 800},
+        {TSearchType::Target, 450, 425},
+        {TSearchType::TargetLeft, 425, 366.666667},
+        {TSearchType::TargetRight, 425, 533.333333},
+    };
+    marker.SetTargetValue(3);
+    for (const auto& [type, start, end] : cases) {
+        marker.SetArgument(start);
+        marker.SearchWithType(type);
+        EXPECT_NEAR(marker.Argument(), end, 1e-6) << static_cast<int>(type) << " from " << start;
+    }
+    // Within a range, and upside down.
+    marker.SetSearchStart(150);
+    marker.SetSearchStop(450);
+    marker.SetSearchRangeOn(true);
+    marker.SearchWithType(TSearchType::Maximum);
+    EXPECT_EQ(marker.Argument(), 200);
+    marker.SetPeakPolarity(TPolarity::Negative);
+    marker.SearchWithType(TSearchType::MaxPeak);
+    EXPECT_EQ(marker.Argument(), 300);
+    marker.SetSearchTypeName(QStringLiteral("ltarget"));
+    EXPECT_EQ(marker.GetSearchTypeName(), QStringLiteral("LTAR"));
+}
+
+TEST_F(Markers, TrackedMarkersStayOnTheirPeak) {
+    TMarker& marker = AddMarker(800);
+    marker.SetSearchType(TSearchType::PeakLeft);
+    marker.SetTracking(true);
+    const auto sweep = [&](double peak) {
+        Model.Sweep([peak](int i) { return i == 3 || i == peak ? 1 : 0.1; }, [](int) { return 0; });
+    };
+    for (int i = 0; i < 10; ++i) {
+        sweep(7);
+        ASSERT_EQ(marker.Argument(), 800);
+    }
+    sweep(8);
+    EXPECT_EQ(marker.Argument(), 900);
+}
+
+TEST_F(Markers, BandwidthIsFoundAroundItsReference) {
+    const auto search = [&] { return Trace.MarkerBandwidthSearch(); };
+    Write(Made([](int i) { return -2.0 * std::abs(i - 5); }));
+    TBandwidthResult band = search();
+    ASSERT_TRUE(band.Found);
+    EXPECT_NEAR(band.Low, 450, 1e-9);
+    EXPECT_NEAR(band.High, 750, 1e-9);
+    EXPECT_EQ(band.Loss, 0);
+
+    Write(Made([](int i) { return 4.0 * std::abs(i - 5) - 20; }));
+    List.SetBandwidthType(TBandwidthType::Notch);
+    List.SetBandwidthRef(TBandwidthRef::Minimum);
+    band = search();
+    EXPECT_NEAR(band.Low, 525, 1e-9);
+    EXPECT_NEAR(band.High, 675, 1e-9);
+    List.SetBandwidthRef(TBandwidthRef::Maximum);
+    band = search();
+    EXPECT_TRUE(band.Found);
+    EXPECT_NEAR(band.Low, 175, 1e-9);
+    EXPECT_NEAR(band.High, 1025, 1e-9);
+
+    List.SetBandwidthRefName(QStringLiteral("MARKer"));
+    band = search();
+    EXPECT_FALSE(band.Found);
+    EXPECT_EQ(band.Reference, 0);
+    Write(RampValues);
+    AddMarker(600);
+    EXPECT_FALSE(search().Found);
+}
+
+// ---- Figures between markers
+
+TEST_F(Markers, StatisticsAndFlatness) {
+    AddMarker(350);
+    AddMarker(650);
+    List.SetStatisticsOn(true);
+    EXPECT_EQ(List.StatMean(), 5);
+    List.SetStatRangeOn(true);
+    EXPECT_NEAR(List.StatMean(), 4, 1e-12);
+    EXPECT_NEAR(List.StatDeviation(), 1.274755, 1e-6);
+    EXPECT_NEAR(List.StatPeakToPeak(), 3, 1e-12);
+    List.FindMarker(1)->SetArgument(450);
+    EXPECT_NEAR(List.StatPeakToPeak(), 1, 1e-12);
+    List.SetStatStop(7);
+    EXPECT_FALSE(List.StatRange());
+
+    TValues values = RampValues;
+    values[5] = 6.5;
+    List.FindMarker(0)->SetArgument(100);
+    List.FindMarker(1)->SetArgument(1100);
+    List.SetFlatnessOn(true);
+    Write(values);
+    EXPECT_NEAR(List.FlatnessGain(), 0, 1e-12);
+    EXPECT_NEAR(List.FlatnessSlope(), 10, 1e-12);
+    EXPECT_NEAR(List.FlatnessPlus(), 1.5, 1e-12);
+    EXPECT_NEAR(List.FlatnessMinus(), 0, 1e-12);
+    const TFilterResult filter = Trace.FilterStatistics(900, 1100, true, 100, 300);
+    EXPECT_EQ(filter.Loss, 8);
+    EXPECT_EQ(filter.PeakToPeak, 2);
+    EXPECT_EQ(filter.Rejection, 6);
+}
+
+TEST_F(Markers, AnalysisFunctionsAnswerInBasicUnits) {
+    const auto run = [&](const char16_t* name) {
+        Trace.SetFunctionType(QString::fromUtf16(name));
+        Trace.ExecuteFunction();
+        return TComplexVector(Trace.FunctionResults().begin(), Trace.FunctionResults().end());
+    };
+    using TResults = TComplexVector;
+    EXPECT_EQ(run(u"max"), (TResults{{10, 1.1e9}}));
+    EXPECT_EQ(run(u"MINimum"), (TResults{{0, 1e8}}));
+    EXPECT_EQ(run(u"MEAN"), (TResults{{5, 0}}));
+    Trace.SetFunctionTarget(2.5);
+    EXPECT_EQ(run(u"ATAR"), (TResults{{2.5, 3.5e8}}));
+    Trace.SetFunctionTargetTransition(TPolarity::Negative);
+    EXPECT_EQ(run(u"ATAR"), TResults());
+    EXPECT_EQ(run(u"PEAK"), TResults());
+    run(u"PTP");
+    EXPECT_EQ(run(u"what"), (TResults{{10, 0}}));
+    Trace.SetFunctionDomainOn(true);
+    EXPECT_EQ(run(u"PTP"), TResults());
+}
+
+// ---- The list
+
+TEST_F(Markers, NumbersCloseUpWhenMarkersGo) {
+    for (int i = 0; i < 20; ++i) List.AddMarker();
+    EXPECT_EQ(List.GetCount(), 15);
+    List.DeleteAll();
+
+    for (const double place : {200, 300, 400}) AddMarker(place);
+    List.SetReferenceEnabled(true);
+    const uint64_t last = List.FindMarker(2)->Id();
+    List.DeleteActiveMarker();
+    EXPECT_EQ(List.GetCount(), 3);
+    EXPECT_EQ(List.ActiveMarker(), 2);
+    List.SetActiveMarker(1);
+    List.DeleteActiveMarker();
+    EXPECT_EQ(List.ActiveMarker(), 0);
+    EXPECT_EQ(List.FindMarker(1)->Id(), last);
+    EXPECT_EQ(List.FindMarker(2), nullptr);
+    for (int i = 0; i < 4; ++i) List.DeleteActiveMarker();
+    EXPECT_EQ(List.GetCount(), 0);
+    EXPECT_EQ(List.GetActiveMarker(), nullptr);
+
+    AddMarker(200);
+    List.SetReferenceEnabled(true);
+    List.SetActiveMarker(0);
+    List.DeleteActiveMarker();
+    EXPECT_EQ(List.GetActiveMarker(), List.GetReferenceMarker());
+}
+
+TEST_F(Markers, CoupledTracesOfOneDomainHaveTheSameMarkers) {
+    TMeasurement& second = AddTrace();
+    TMeasurement& inTime = AddTrace();
+    inTime.SetTransformOn(true);
+    Model.View.TraceList().SetActiveIndex(0);
+    Model.View.TraceList().SetMarkerCouple(true);
+    AddMarker(300).SetX(400e6);
+    List.AddMarker();
+    ASSERT_EQ(second.Markers().GetCount(), 2);
+    EXPECT_EQ(second.Markers().FindMarker(0)->Argument(), 400);
+    EXPECT_EQ(inTime.Markers().GetCount(), 0);
+    List.DeleteActiveMarker();
+    EXPECT_EQ(second.Markers().GetCount(), 1);
+    List.SetReferenceEnabled(true);
+    EXPECT_TRUE(second.Markers().EnableReference());
+    List.SetReferenceEnabled(false);
+    EXPECT_FALSE(second.Markers().EnableReference());
+}
+
+TEST_F(Markers, AreSavedWithTheirTrace) {
+    TMarker& marker = AddMarker(300);
+    AddMarker(700);
+    marker.SetSearchType(TSearchType::Target);
+    marker.SetTracking(true);
+    marker.SetSearchStart(200);
+    List.SetReferenceEnabled(true);
+    List.SetBandwidthValue(-6);
+    TFastIni ini;
+    const QString section = QStringLiteral("Trace");
+    List.WriteToIni(ini, section);
+
+    TMarkerList& read = AddTrace().Markers();
+    read.ReadFromIni(ini, section);
+    ASSERT_EQ(read.GetCount(), 2);
+    EXPECT_EQ(read.FindMarker(0)->Argument(), 300);
+    EXPECT_EQ(read.FindMarker(0)->MarkerSearch(), TSearchType::Target);
+    EXPECT_TRUE(read.FindMarker(0)->Tracking());
+    EXPECT_EQ(read.FindMarker(0)->SearchStart(), 200);
+    EXPECT_EQ(read.FindMarker(0)->SearchStop(), 1100);
+    EXPECT_EQ(read.GetReferenceMarker()->Argument(), 600);
+    EXPECT_EQ(read.ActiveMarker(), ReferenceMarkerNumber);
+    EXPECT_EQ(read.BandwidthValue(), -6);
+
+    TFastIni damaged;
+    damaged.WriteString(section, QStringLiteral("MarkerCount"), QStringLiteral("2000000000"));
+    damaged.WriteInteger(section, QStringLiteral("ActiveMarker"), 9);
+    damaged.WriteInteger(section, QStringLiteral("Marker3Search"), 77);
+    read.ReadFromIni(damaged, section);
+    EXPECT_EQ(read.GetCount(), 15);
+    EXPECT_FALSE(read.EnableReference());
+    EXPECT_EQ(read.GetActiveMarker()->Number(), 9);
+    EXPECT_EQ(read.FindMarker(3)->MarkerSearch(), TSearchType::Maximum);
+}
+
+// ---- Limits
+
+class Limits : public Markers {
+protected:
+    using TPoints = std::vector<int>;
+
+    static TPoints Points(std::span<const int> list) { return {list.begin(), list.end()}; }
+
+    void AddLimit(TLimitType type, double begin, double end, double beginValue, double endValue) {
+        TLimitLine& line = Trace.LimitLine();
+        const int i = line.SegmentCount();
+        line.AddSegment(i);
+        line.SetEndArgument(i, end);
+        line.SetBegArgument(i, begin);
+        line.SetBegValue(i, beginValue);
+        line.SetEndValue(i, endValue);
+        line.SetLimitType(i, type);
+    }
+};
+
+TEST_F(Limits, JudgeEveryPointOfASegment) {
+    Write(TValues(11, -20));
+    Trace.SetLimitTest(true);
+    AddLimit(TLimitType::Upper, 300, 600, -10, -40);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), (TPoints{4, 5}));
+    EXPECT_FALSE(Trace.LimitLine().Passed());
+    Trace.LimitLine().Clear();
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    AddLimit(TLimitType::Upper, 100, 1100, -30, -30);
+    EXPECT_EQ(Trace.LimitLine().FailList().size(), 11U);
+    Trace.LimitLine().SetRelativeValue(15);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    AddLimit(TLimitType::Lower, 200, 300, -25, -25);  // 15 more
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), (TPoints{1, 2}));
+
+    Trace.LimitLine().Clear();
+    AddLimit(TLimitType::Lower, 100, 1100, -1000, -1000);
+    TValues gaps(11, -20);
+    gaps[6] = NAN;
+    Write(gaps);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{6});
+}
+
+TEST_F(Limits, NothingFailsBeforeASweepHasEnded) {
+    Trace.SetLimitTest(true);
+    AddLimit(TLimitType::Lower, 100, 1100, -100, -100);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    Model.Range.SetStopFrequency(1000);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    Trace.SetFormat(TTraceFormat::SWR);
+    Trace.SetFormat(TTraceFormat::MLOG);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    Model.Sweep(1e-9, 1);
+    EXPECT_FALSE(Trace.LimitLine().Passed());
+}
+
+TEST_F(Limits, TablesSurviveTheirFilesAndLoadedOnesWaitForTheNextSweep) {
+    AddLimit(TLimitType::Upper, 300, 600, -10, -40);
+    Trace.LimitLine().SetRelativeValue(2);
+    TFastIni ini;
+    const QString section = QStringLiteral("T");
+    Trace.LimitLine().WriteToIni(ini, section);
+    ini.WriteString(section, QStringLiteral("LimitCount"), QStringLiteral("2000000000"));
+    Trace.LimitLine().Clear();
+    Trace.SetLimitTest(true);
+    Trace.LimitLine().ReadFromIni(ini, section);
+    ASSERT_EQ(Trace.LimitLine().SegmentCount(), 1);
+    EXPECT_EQ(Trace.LimitLine().EffectiveEndValue(0), -38);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    Model.Sweep(1, 1);
+    EXPECT_FALSE(Trace.LimitLine().Passed());
+
+    TFastIni damaged;
+    damaged.WriteInteger(section, QStringLiteral("LimitCount"), 3);
+    for (const char16_t* const line :
+         {u"LimitType0=2", u"LimitBegArgument0=900", u"LimitEndArgument0=nan", u"LimitType2=1"})
+        damaged.WriteRawString(section, QString::fromUtf16(line));
+    Trace.LimitLine().ReadFromIni(damaged, section);
+    ASSERT_EQ(Trace.LimitLine().SegmentCount(), 1);
+    EXPECT_EQ(Trace.LimitLine().BegArgument(0), 0);
+    EXPECT_EQ(Trace.LimitLine().EndArgument(0), 900);
+}
+
+TEST_F(Limits, RippleIsThePeakToPeakOfASegment) {
+    TRippleLine& ripple = Trace.RippleLine();
+    ripple.AddSegment(0);
+    ripple.SetEndArgument(0, 600);
+    ripple.SetBegArgument(0, 300);
+    EXPECT_EQ(ripple.MeasuredMin(0), 2);
+    EXPECT_EQ(ripple.MeasuredMax(0), 5);
+    ripple.SetRippleLimit(0, 2.9);
+    ripple.SetRippleType(0, 1);
+    EXPECT_TRUE(ripple.Passed());
+    Trace.SetRippleTest(true);
+    EXPECT_EQ(Points(ripple.FailList()), TPoints{0});
+    ripple.SetRippleLimit(0, 3);
+    EXPECT_TRUE(ripple.Passed());
+}
+
+TEST_F(Limits, ThePeakMustLieInItsWindows) {
+    TPeakLimit& peak = Trace.PeakLimit();
+    Trace.SetPeakLimitTest(true);
+    EXPECT_FALSE(peak.Failed());
+    peak.SetBegArgument(900);
+    peak.SetEndArgument(1100);
+    peak.SetBegValue(9);
+    peak.SetEndValue(0);
+    EXPECT_TRUE(peak.Failed());
+    EXPECT_EQ(Points(peak.FailList()), TPoints{10});
+    peak.SetPeakLimType(TPeakLimType::Stimulus);
+    EXPECT_FALSE(peak.Failed());
+    peak.SetPeakLimType(TPeakLimType::Response);
+    EXPECT_TRUE(peak.Failed());
+    peak.SetPeakLimPolarity(0);
+    EXPECT_FALSE(peak.Failed());
+}
+
+}  // namespace
