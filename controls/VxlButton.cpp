@@ -38,7 +38,11 @@ void TVxlButton::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.fillRect(rect(), palette.color(isDown() && Link() ? QPalette::Button : QPalette::Mid));
     const QColor text = palette.color(isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::ButtonText);
+    if (Link()) {
+        DrawChevron(painter, true, text);
+        painter.translate(TextMargin / 2, 0);  // long titles keep clear of it
+    }
     DrawTexts(painter, text, isEnabled() ? palette.color(QPalette::Link) : text);
-    if (Link()) DrawChevron(painter, true, text);
+    painter.resetTransform();
     if (hasFocus()) painter.fillRect(0, height() - 2, width(), 2, palette.color(QPalette::Link));
 }

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <initializer_list>
+
+#include "controls/KeyTables.h"
+
+struct TMainModule;
+
+// What the menus share: shorthands for their handlers, and the writing of model values on keys.
+
+// Registers the getter and setter of an edit key, and its increment when there is one: key + "GetValue", "SetValue",
+// "Increment".
+void HandleValue(TKeyTables& keys, const QString& key, TKeyTables::TGetHandler get, TKeyTables::TSetHandler set,
+                 TKeyTables::TStepHandler step = {});
+// A click takes the tag of the key, then the bar goes back to the one before.
+void HandleChoice(TKeyTables& keys, const QString& name, std::function<void(int tag)> choose);
+
+// Brings keys in line with the model. What a key shows already costs nothing.
+class TKeyWriter {
+public:
+    explicit TKeyWriter(const TKeyTables& keys) noexcept : FKeys(keys) {}
+
+    void Text(const QString& key, const QString& value) const;
+    void OnOff(const QString& key, bool on) const;
+    void Mark(const QString& key, bool on) const;
+    void Enable(const QString& key, bool on) const;
+    // Enables the keys of the bar whose tags lie from 0 to `count` - 1, and none above them up to `last`.
+    void EnableFirst(const QString& bar, int count, int last) const;
+
+    // Marks the choice in the first of the bars or in those that its keys open, and unmarks it everywhere else. A value
+    // that no key stands for leaves no choice marked.
+    template <class T>
+    void Choice(T value, std::initializer_list<QString> bars) const {
+        MarkTag(static_cast<int>(value), bars);
+    }
+
+private:
+    void MarkTag(int tag, std::initializer_list<QString> bars) const;
+
+    const TKeyTables& FKeys;
+};
+
+// "10 us", "-5 dBm"; frequencies as on the charts.
+QString HertzText(double hz);
+QString TimeText(double seconds);
+QString PowerText(double dbm);
+
+// The next multiple of the step in its direction, which may be negative.
+double NextMultiple(double x, double step) noexcept;
+
+// The unit keys that the keypad offers for a value: see TDigitalKeyboardFrm.
+enum TUnitKind { ukFrequency = 0, ukTime = 1, ukNone = 5, ukPower = 6 };
+
+// The menus, each with its own table and source. They register their handlers and refreshes.
+void AddChannelKeys(TMainModule& main);
+void AddDisplayKeys(TMainModule& main);
+void AddMarkerKeys(TMainModule& main);
+void AddResponseKeys(TMainModule& main);
+void AddScaleKeys(TMainModule& main);
+void AddSegmentKeys(TMainModule& main);
+void AddStimulusKeys(TMainModule& main);
+void AddSystemKeys(TMainModule& main);
+void AddTraceKeys(TMainModule& main);
+void AddTriggerKeys(TMainModule& main);

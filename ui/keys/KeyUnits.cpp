@@ -1,0 +1,104 @@
+#include "ui/keys/KeyUnits.h"
+
+#include <QHash>
+
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/LangModule.h"
+#include "controls/VxlButton.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlEditButton.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "traces/Measurement.h"
+#include "ui/MainModule.h"
+#include "ui/keys/KeyTools.h"
+#include "ui/keys/MainMenu.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+int UnitKind(const TMainModule& main, const QString& key) {
+    static const QHash<QString, int> kinds{
+        {u"btFixedFreq"_s, ukFrequency},  {u"btReferenceValue"_s, ukFrequency}, {u"btSweepTime"_s, ukTime},
+        {u"btMeasDelay"_s, ukTime},       {u"btExtTrigInputDelay"_s, ukTime},   {u"btTriggerPulseWidth"_s, ukTime},
+        {u"btElectricalDelay"_s, ukTime}, {u"btOutputPower"_s, ukPower},
+    };
+    const int stimulus = main.Channels.ActiveRange().Settings().SweepMode == TSweepMode::POW ? ukPower : ukFrequency;
+    if (key == u"btStart" || key == u"btStop" || key == u"btCenter" || key == u"btSpan") return stimulus;
+    if (key == u"btSearchStart" || key == u"btSearchStop") {
+        const TTraceSettings& trace = main.Channels.ActiveTrace().Settings();
+        return trace.EnableTransform ? ukTime + static_cast<int>(trace.MetricSystem) : stimulus;
+    }
+    return kinds.value(key, ukNone);
+}
+
+// Values are entered on the keypad while the display settings say so.
+bool OpenKeypad(TMainModule& main, TVxlSpeedButton* key) {
+    const auto* const edit = qobject_cast<TVxlEditButton*>(key);
+    if (!main.ViewProperties.UseDigitalPanel() || !edit || !edit->OnGetValue) return false;
+    TValueEntry entry;
+    entry.Caption = edit->Caption();
+    entry.UnitKind = UnitKind(main, edit->objectName());
+    entry.OnGetValue = edit->OnGetValue;
+    entry.OnSetValue = edit->OnSetValue;
+    // A remote client may choose another trace meanwhile, which the value is not meant for.
+    entry.TargetAlive = [&main, trace = main.Channels.ActiveTrace().Id()] {
+        return main.Channels.ActiveTrace().Id() == trace;
+    };
+    (new TDigitalKeyboardFrm(&main.MainFrm, std::move(entry)))->Open();
+    return true;
+}
+
+void FitKeysToModel(TMainModule& main) {
+    const TKeyTables& keys = main.MainFrm.Keys;
+    const TDevice& device = main.Instrument.Device;
+    keys.Bar(u"bbMain"_s).TopButton().SetSubCaption(device.ModelName());
+
+    const bool fourPorts = device.Kind() == TModelKind::QJ;
+    if (fourPorts) {
+        keys.Key(u"btMeasMode"_s).SetLink(&keys.Bar(u"bbMeasModeQJ"_s));
+        for (const QString& key : {u"btIFBW1"_s, u"btIFBW2"_s}) keys.Key(key).SetLink(&keys.Bar(u"bbIFBW_QJ"_s));
+    } else {
+        keys.Bar(u"bbSystem"_s).RemoveLastButton();
+    }
+    const bool triggerInput = fourPorts || device.Kind() == TModelKind::F6207 || device.ModelIndex() == 5;
+    const bool triggerOutput = fourPorts || device.ModelIndex() == 5;
+    keys.Key(u"btExternal"_s).SetEnabled(triggerInput);
+    keys.Key(u"btSrcEncoder"_s).SetEnabled(fourPorts);
+    keys.Key(u"btTriggerOutput"_s).SetEnabled(triggerOutput);
+    if (!triggerInput)
+        for (int i = 0; i < 2; ++i) keys.Bar(u"bbTrigger"_s).RemoveLastButton();
+    keys.Key(u"btOverloadDetectEnable"_s).SetEnabled(device.Kind() == TModelKind::F6207);
+    keys.Key(u"btRefOffset"_s).SetEnabled(device.Kind() == TModelKind::ZM4800);
+}
+
+// The language keys have no caption in the table. Those that get none are left out.
+void NameLanguageKeys(TMainModule& main) {
+    TVxlButtonBar& bar = main.MainFrm.Keys.Bar(u"bbLanguage"_s);
+    for (TVxlSpeedButton* key : bar.Keys())
+        if (key->Caption().isEmpty()) key->SetCaption(main.LangModule.GetLanguageName(key->Tag()));
+    while (bar.GetButton(bar.Count() - 1)->Caption().isEmpty()) bar.RemoveLastButton();
+}
+
+}  // namespace
+
+void AddKeyUnits(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    keys.HandlePress(u"btMouseDown"_s, [&main](TVxlSpeedButton* key) { return OpenKeypad(main, key); });
+    keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
+    AddChannelKeys(main);
+    AddDisplayKeys(main);
+    AddMarkerKeys(main);
+    AddResponseKeys(main);
+    AddScaleKeys(main);
+    AddSegmentKeys(main);
+    AddStimulusKeys(main);
+    AddSystemKeys(main);
+    AddTraceKeys(main);
+    AddTriggerKeys(main);
+    keys.Load(*main.MainFrm.SoftKeyBar);
+    FitKeysToModel(main);
+    NameLanguageKeys(main);
+    BuildMainMenu(main);
+}

@@ -1,0 +1,62 @@
+#include <QStackedWidget>
+
+#include "controls/EmiStringGrid.h"
+#include "foundation/Errors.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "ui/MainModule.h"
+#include "ui/keys/KeyTools.h"
+#include "ui/keys/SegmentEdit.h"
+
+using namespace Qt::StringLiterals;
+
+void AddSegmentKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    const auto range = [&main]() -> TRange& { return main.Channels.ActiveRange(); };
+    auto* const table = new TSegmentEdit(main.ViewProperties, main.MainFrm.Cellar);
+    // What a key does to the table goes on there.
+    const auto click = [&keys, table](const QString& name, std::function<void()> work) {
+        keys.HandleClick(name, [table, work = std::move(work)](auto*) {
+            work();
+            table->setFocus();
+        });
+    };
+
+    keys.HandleBar(u"bbSegmEditShow"_s, [=, &main] {
+        table->SetRange(range());
+        main.MainFrm.ShowTable(*table);
+        table->setFocus();
+    });
+    keys.HandleBar(u"bbSegmEditHide"_s, [&main] { main.MainFrm.HideTable(); });
+    click(u"btSegmAddClick"_s, [=] { range().InsertSegment(table->GetSelectedSegment()); });
+    click(u"btSegmDeleteClick"_s, [=] { range().DeleteSegment(table->GetSelectedSegment()); });
+    click(u"btSegmModeClick"_s, [=] { range().SetSegmentCenterPriority(!range().Settings().SegmentCenterPriority); });
+    click(u"btListIFBWClick"_s, [=] { range().SetSegmentListIFBW(!range().Settings().SegmentListIFBW); });
+    click(u"btListPowerClick"_s, [=] { range().SetSegmentListPower(!range().Settings().SegmentListPower); });
+    click(u"btListDelayClick"_s, [=] { range().SetSegmentListDelay(!range().Settings().SegmentListDelay); });
+
+    const QString filter = u"Segment files (*.seg);;All files (*.*)"_s;
+    keys.HandleClick(u"btSegmSaveClick"_s, [=, &main](auto*) {
+        const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, true);
+        if (!name.isEmpty()) range().SaveSegmentFile(name);
+    });
+    keys.HandleClick(u"btSegmLoadClick"_s, [=, &main](auto*) {
+        const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, false);
+        if (!name.isEmpty() && !range().LoadSegmentFile(name))
+            throw TFileError(TranslateText(u"There is no segment table in the file"_s) + u'\n' + name);
+    });
+
+    main.KeyRefresh.AddRangeSection(3, [=, &main, &keys] {
+        const TKeyWriter show(keys);
+        const TRangeSettings& settings = range().Settings();
+        if (table->isVisible()) table->SetRange(range());
+        show.Text(u"btSegmMode"_s,
+                  TranslateText(settings.SegmentCenterPriority ? u"Center / Span"_s : u"Start / Stop"_s));
+        show.Mark(u"btListIFBW"_s, settings.SegmentListIFBW);
+        show.Mark(u"btListPower"_s, settings.SegmentListPower);
+        show.Mark(u"btListDelay"_s, settings.SegmentListDelay);
+        show.Enable(u"btSegmAdd"_s, range().GetSegmentPointsTotal() < main.Instrument.Device.MaxPoints());
+        show.Enable(u"btSegmDelete"_s, range().GetSegmentCount() > 1);
+    });
+}

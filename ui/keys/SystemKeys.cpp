@@ -1,0 +1,187 @@
+#include "controls/LangModule.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
+#include "ui/MessageBoxes.h"
+#include "ui/RemoteServer.h"
+#include "ui/keys/KeyTools.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int AutodetectTag = 100;
+constexpr int DefaultLanguageTag = 7;
+
+void Restart(TMainModule& main, const std::function<void()>& change) {
+    if (main.ProgramRun.RestartProgramFor(change)) return;
+    TQuestion failure;
+    failure.Text = TranslateText(u"Restarting is Fail"_s);
+    failure.Caption = TranslateText(u"Error"_s);
+    failure.Icon = QMessageBox::Critical;
+    AskUser(failure);
+}
+
+void ChooseModel(TMainModule& main, int tag) {
+    TDevice& device = main.Instrument.Device;
+    if (tag == AutodetectTag)
+        device.SetAutoDetect(true);
+    else if (tag != device.ModelFamily())
+        Restart(main, [&device, tag] {
+            device.SetAutoDetect(false);
+            device.SetModelFromFamily(tag);
+        });
+    main.KeyRefresh.UpdateSystemKeys();
+}
+
+void ChooseLanguage(TMainModule& main, int tag) {
+    TLangModule& languages = main.LangModule;
+    const bool builtIn = tag == DefaultLanguageTag;
+    if (builtIn ? languages.IsBuiltIn() : tag >= languages.GetLanguageCount() || tag == languages.ActiveLanguage())
+        return;
+    if (!AskYesNo(TranslateText(u"Confirm"_s),
+                  TranslateText(u"Language will be switched after the programm restart."_s) + u'\n' +
+                      TranslateText(u"Restart now?"_s)))
+        return;
+    Restart(main, [&languages, tag, builtIn] {
+        if (builtIn)
+            languages.SelectBuiltIn();
+        else
+            languages.SelectLanguage(tag);
+    });
+}
+
+void AddStateKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    const QString filter = u"Config files (*.cfg);;All files (*.*)"_s;
+    keys.HandleClick(u"btApplyPresetClick"_s, [&main](auto*) {
+        main.StateFiles.Preset();
+        main.MainFrm.Keys.Bar(u"bbMain"_s).SetTopmost();
+    });
+    keys.HandleClick(u"btCancelPresetClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
+    keys.HandleClick(u"btSaveSetupClick"_s, [&main, filter](auto*) {
+        const QString name = main.FileKinds.AskFile(TFileKind::State, filter, true);
+        if (!name.isEmpty()) main.StateFiles.WriteState(name);
+    });
+    keys.HandleClick(u"btRecallSetupClick"_s, [&main, filter](auto*) {
+        const QString name = main.FileKinds.AskFile(TFileKind::State, filter, false);
+        if (!name.isEmpty()) main.StateFiles.ReadState(name);
+    });
+    HandleChoice(keys, u"btSaveTypeSelectClick"_s,
+                 [&main](int tag) { main.StateFiles.SetSaveType(static_cast<TSaveType>(tag)); });
+    keys.HandleClick(u"btAutoSaveClick"_s, [&main](auto*) {
+        main.Instrument.Device.AutoSave = !main.Instrument.Device.AutoSave;
+        main.KeyRefresh.UpdateSystemKeys();
+    });
+}
+
+void AddSetupKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TDevice& device = main.Instrument.Device;
+    TScanner& scanner = main.ScannerModule.Scanner;
+
+    keys.HandleClick(u"btRefSourceClick"_s,
+                     [&](auto*) { scanner.SetReferenceSource(scanner.ReferenceSource() == 1 ? 0 : 1); });
+    keys.HandleClick(u"btOverloadDetectEnableClick"_s,
+                     [&](auto*) { scanner.SetOverloadDetect(!scanner.OverloadDetect()); });
+    keys.HandleClick(u"btStandbyClick"_s, [&](auto*) { scanner.SetStandby(!scanner.GetStandby()); });
+    HandleValue(
+        keys, u"btAnalyzerSerial"_s, [&] { return device.AnalyzerSerial(); },
+        [&](double x) {
+            device.SetAnalyzerSerial(ToUInt32(x));
+            main.KeyRefresh.UpdateSystemKeys();
+        });
+    HandleChoice(keys, u"btAutoDetectClick"_s, [&main](int tag) { ChooseModel(main, tag); });
+    HandleChoice(keys, u"btLang1Click"_s, [&main](int tag) { ChooseLanguage(main, tag); });
+    keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) {
+        if (device.DemoMode() || !device.DemoLocked())
+            Restart(main, [&device] { device.SetDemoMode(!device.DemoMode()); });
+    });
+    keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.ProgramRun.ExitProgram(); });
+    keys.HandleClick(u"btExitCancelClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
+}
+
+void AddRemoteKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    keys.HandleClick(u"btRemoteState1Click"_s, [&main](auto*) { main.MainFrm.SetRemoteState(TRemoteState::Local); });
+    keys.HandleClick(u"btSocketClick"_s, [&main](auto*) {
+        if (main.RemoteServer) main.RemoteServer->SetEnabled(!main.RemoteServer->Enabled());
+    });
+    HandleValue(
+        keys, u"btPort"_s, [&main] { return main.RemoteServer ? main.RemoteServer->SocketPort() : 0; },
+        [&main](double x) {
+            if (main.RemoteServer) main.RemoteServer->SetSocketPort(static_cast<uint16_t>(Limit(ToInt(x), 1, 65535)));
+        });
+    main.KeyRefresh.UpdateGpibKeys.Set([&main, &keys] {
+        const TKeyWriter show(keys);
+        const TRemoteServer* const server = main.RemoteServer;
+        show.Enable(u"btSocket"_s, server);
+        show.OnOff(u"btSocket"_s, server && server->Enabled());
+        show.Enable(u"btPort"_s, server && !server->Enabled());
+        show.Text(u"btPort"_s, server ? QString::number(server->SocketPort()) : QString());
+    });
+}
+
+// What the reference frequency is really, as measured, so that the frequencies of the ports come out right.
+void AddReferenceKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TScanner& scanner = main.ScannerModule.Scanner;
+    TSyntZM4800& synthesizer = main.Instrument.SyntZM4800;
+    const auto nominal = [&synthesizer] {  // Hz
+        return synthesizer.Settings().ReferenceFreq / synthesizer.Settings().ReferenceDivider * 1e6;
+    };
+    const auto whileStopped = [&scanner](const auto& change) {
+        const bool sweeping = scanner.State() != TScannerState::Hold;
+        if (sweeping) scanner.StopSweep();
+        change();
+        if (sweeping) scanner.StartSweep(0);
+    };
+
+    keys.HandleClick(u"btRefOffsetOnClick"_s, [=, &synthesizer](auto*) {
+        whileStopped([&] { synthesizer.SetReferenceCorrectionState(!synthesizer.Settings().ReferenceCorrectionOn); });
+    });
+    HandleValue(
+        keys, u"btReferenceValue"_s, [=, &synthesizer] { return nominal() + synthesizer.GetReferenceCorrection(); },
+        [=, &synthesizer](double x) { whileStopped([&] { synthesizer.SetReferenceCorrection(x - nominal()); }); });
+    main.KeyRefresh.OnSynthZM4800Change.Set([=, &keys, &synthesizer] {
+        const TKeyWriter show(keys);
+        show.OnOff(u"btRefOffset"_s, synthesizer.Settings().ReferenceCorrectionOn);
+        show.OnOff(u"btRefOffsetOn"_s, synthesizer.Settings().ReferenceCorrectionOn);
+        show.Text(u"btReferenceValue"_s,
+                  FormatPlain(nominal() + synthesizer.GetReferenceCorrection(), 1) + u' ' + TranslateText(u"Hz"_s));
+    });
+}
+
+}  // namespace
+
+void AddSystemKeys(TMainModule& main) {
+    AddStateKeys(main);
+    AddSetupKeys(main);
+    AddRemoteKeys(main);
+    AddReferenceKeys(main);
+
+    const TKeyTables& keys = main.MainFrm.Keys;
+    const TScanner& scanner = main.ScannerModule.Scanner;
+    main.KeyRefresh.AddScannerSection(5, [&] {
+        const TKeyWriter show(keys);
+        show.Text(u"btRefSource"_s, TranslateText(scanner.ReferenceSource() == 1 ? u"External"_s : u"Internal"_s));
+        show.OnOff(u"btOverloadDetectEnable"_s, scanner.OverloadDetect());
+        show.OnOff(u"btStandby"_s, scanner.GetStandby());
+    });
+    main.KeyRefresh.UpdateSystemKeys.Set([&] {
+        const TKeyWriter show(keys);
+        const TDevice& device = main.Instrument.Device;
+        show.OnOff(u"btAutoSave"_s, device.AutoSave);
+        show.Choice(main.StateFiles.SaveType(), {u"bbSaveType"_s});
+        show.Choice(device.AutoDetect() ? AutodetectTag : device.ModelFamily(), {u"bbAutodetect"_s});
+        show.Text(u"btAnalyzerSerial"_s,
+                  device.AnalyzerSerial() ? device.AnalyzerSerialText() : TranslateText(u"Autodetect"_s));
+        show.OnOff(u"btDemoMode"_s, device.DemoMode());
+        show.Choice(main.LangModule.IsBuiltIn() ? DefaultLanguageTag : main.LangModule.ActiveLanguage(),
+                    {u"bbLanguage"_s});
+    });
+}

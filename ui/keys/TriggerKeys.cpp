@@ -1,0 +1,64 @@
+#include "controls/VxlSpeedButton.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/Translate.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
+#include "ui/keys/KeyTools.h"
+
+using namespace Qt::StringLiterals;
+
+void AddTriggerKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TScanner& scanner = main.ScannerModule.Scanner;
+
+    keys.HandleClick(u"btTriggerModeClick"_s, [&scanner](TVxlSpeedButton* key) {
+        scanner.SetTriggerMode(static_cast<TTriggerMode>(key->Tag()));
+    });
+    HandleChoice(keys, u"btTriggerSourceClick"_s,
+                 [&scanner](int tag) { scanner.SetTriggerSource(static_cast<TTriggerSource>(tag)); });
+
+    HandleChoice(keys, u"btExtTrigEventClick"_s, [&scanner](int tag) { scanner.SetPointTrigger(tag); });
+    HandleChoice(keys, u"btExtTrigInpPosClick"_s, [&scanner](int tag) { scanner.SetExtTriggerPosition(tag); });
+    keys.HandleClick(u"btExtTrigPolarClick"_s,
+                     [&scanner](auto*) { scanner.SetExtTriggerSlope(scanner.TriggerPolarity() == 1 ? 0 : 1); });
+    HandleValue(
+        keys, u"btExtTrigInputDelay"_s, [&scanner] { return scanner.TriggerDelay(); },
+        [&scanner](double x) { scanner.SetExtTriggerDelay(x); },
+        [](double& x, int rate) { x = StepValue(x, rate, 1e-7); });
+
+    keys.HandleClick(u"btTriggerOutputONClick"_s,
+                     [&scanner](auto*) { scanner.SetTriggerOutEnabled(!scanner.TriggerOutEnable()); });
+    keys.HandleClick(u"btTrigOutPolarityClick"_s,
+                     [&scanner](auto*) { scanner.SetTriggerOutPolarity(scanner.TriggerOutPolarity() == 1 ? 0 : 1); });
+    HandleChoice(keys, u"btTriggerFunctionClick"_s,
+                 [&scanner](int tag) { scanner.SetTriggerOutFunction(static_cast<TTriggerOutFunction>(tag)); });
+    keys.HandleClick(u"btTrigOutImmediateClick"_s, [&scanner](auto*) {
+        scanner.SendTriggerOutputPulse(scanner.TriggerOutPort() == 0, scanner.TriggerOutPort() == 1);
+    });
+    keys.HandleClick(u"btTrigOutPortClick"_s,
+                     [&scanner](auto*) { scanner.SetTriggerOutPort(scanner.TriggerOutPort() == 0 ? 1 : 0); });
+    HandleValue(
+        keys, u"btTriggerPulseWidth"_s, [&scanner] { return scanner.GetTriggerOutPulseWidth(); },
+        [&scanner](double x) { scanner.SetTriggerOutPulseWidth(x); },
+        [](double& x, int rate) { x = StepValue(x, rate, 5e-6); });
+
+    main.KeyRefresh.AddScannerSection(2, [&keys, &scanner] {
+        const TKeyWriter show(keys);
+        const auto edge = [](int polarity) {
+            return TranslateText(polarity == 1 ? u"Positive Edge"_s : u"Negative Edge"_s);
+        };
+        show.Choice(scanner.TriggerMode(), {u"bbTrigger"_s});
+        show.Choice(scanner.TriggerSource(), {u"bbTriggerSource"_s});
+
+        show.Choice(scanner.TriggerEvent(), {u"bbTriggerEvent"_s});
+        show.Choice(scanner.TriggerPosition(), {u"bbExtTrigInputPosition"_s});
+        show.Text(u"btExtTrigPolar"_s, edge(scanner.TriggerPolarity()));
+        show.Text(u"btExtTrigInputDelay"_s, TimeText(scanner.TriggerDelay()));
+
+        show.OnOff(u"btTriggerOutputON"_s, scanner.TriggerOutEnable());
+        show.Text(u"btTrigOutPolarity"_s, edge(scanner.TriggerOutPolarity()));
+        show.Choice(scanner.TriggerOutPosition(), {u"bbTrigOutFunction"_s});
+        show.Text(u"btTrigOutPort"_s, QString::number(scanner.TriggerOutPort() + 1));
+        show.Text(u"btTriggerPulseWidth"_s, TimeText(scanner.GetTriggerOutPulseWidth()));
+    });
+}
