@@ -129,6 +129,7 @@ void TMeasureList::SaveToIni(TFastIni& ini, const QString& section) const {
 
 void TMeasureList::LoadFromIni(const TFastIni& ini, const QString& section) {
     Clear();
+    FActiveIndex = 0;
     const int count = Limit(ini.ReadInteger(section, CountKey, 1), 1, MaxTraceCount);
     for (int i = 0; i < count; ++i) {
         TMeasurement* const trace = New<TMeasurement>(this, *this, TMeasMode::S11, TTraceFormat::MLOG);

@@ -51,7 +51,7 @@ TMeasurement::TMeasurement(TMeasureList& list, TMeasMode mode, int rport, int sp
       FPeakLimit(*this),
       FMarkers(*this),
       FMemories(*this) {
-    FSettings.TraceFormat = format;
+    Choose(FSettings.TraceFormat, format, TTraceFormat::POL);
     TakeParameter(FSettings, mode, rport, sport);
 }
 

@@ -254,7 +254,7 @@ public:
     bool LoadRippleTable(const QString& name);
     void SaveToIni(TFastIni& ini, const QString& section) const;
     void LoadFromIni(const TFastIni& ini, const QString& section);
-    void SaveTouchstone(const QString& name, const TTouchstoneOptions& options);
+    void SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const;
 
     // The passes over the points. Recalculate() only marks; the next read does the work once.
     void Recalculate();
@@ -317,6 +317,7 @@ private:
         double High;
     };
     TValueRange ShownValues() const;
+    void ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const;
     bool IsTimeDomainAllowed() const noexcept;
     double AxisUnitsPerSecond() const noexcept;
     double GreatestScaleDiv() const;

@@ -7,7 +7,7 @@
 #include "foundation/Translate.h"
 #include "model/CalKits.h"
 #include "model/Range.h"
-#include "traces/ExportNumber.h"
+#include "traces/ExportText.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"

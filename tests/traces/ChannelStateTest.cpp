@@ -1,0 +1,183 @@
+#include <string>
+
+#include "foundation/FastIni.h"
+#include "tests/traces/Model.h"
+#include "traces/MemoryTrace.h"
+
+using namespace Qt::StringLiterals;
+
+// Channels in state files.
+
+namespace {
+
+const auto Section = u"RangeView0"_s;
+
+// All sections with their lines, in the order of the file.
+std::vector<QStringList> Content(const TFastIni& ini) {
+    std::vector<QStringList> content;
+    for (const QString& section : ini.ReadSections()) {
+        content.push_back(ini.ReadSectionValues(section));
+        content.back().prepend(section);
+    }
+    return content;
+}
+
+}  // namespace
+
+TEST(ChannelState, ComesBackWhole) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep({0.5, 0.1}, 0.25);
+    TRangeView& view = model.View;
+    view.SetDivisions(8);
+    view.SetMeasCaption(u"Filter\\No. 5"_s);
+    view.SetVelocityFactor(0.66);
+    view.SetVVMFormat(TVVMFormat::SWR);
+    view.SetVVMReference({0.5, 0.5});
+    view.MemorizeVVMValue({1e-9, -2});
+
+    view.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::GDEL);
+    view.TraceList().AddTraceOfType(TMeasMode::B, TTraceFormat::MLIN);
+    view.SetTraceLayout(2);
+    view.SelectSubView(1);
+    view.TraceList().SetMarkerCouple(true);
+    TMeasurement& trace = *view.TraceList().GetItem(1);
+    trace.SetElectricalDelay(-3.25e-9);
+    trace.SetScaleDiv(3);
+    trace.SetFormat(TTraceFormat::SWR);
+    trace.SetRefPosition(2);
+    trace.SetGatingOn(true);
+    trace.SetGatingStart(-2e-8);
+    trace.SetConversionOn(true);
+    trace.SetSmoothingAperture(7.5);
+    trace.SetLimitTest(true);
+    trace.Markers().AddMarker();
+    trace.LimitLine().AddSegment(0);
+    trace.RippleLine().AddSegment(0);
+    trace.PeakLimit().SetEndValue(12);
+    trace.Memories().MemorizeData();
+    trace.SetDataMath(TDataMath::Subtract);
+
+    TFastIni saved;
+    view.SaveChannelState(saved, Section, TSaveType::All);
+    EXPECT_EQ(saved.ReadInteger(Section, u"CountMeasurement"_s, 1), 3);
+    EXPECT_EQ(saved.ReadInteger(Section, u"ActiveMeasurement"_s, 0), 1);
+    const QString second = Section + u"Measurement1"_s;
+    EXPECT_EQ(saved.ReadInteger(second, u"MeasMode"_s, 0), 1);
+    EXPECT_EQ(saved.ReadFloat(second, u"ScaleDiv3"_s, 10), 3);
+    // A record of three singles for each of the ten points.
+    const QByteArray memory = saved.ReadBinaryStream(second + u"MemoryTrace0"_s, u"RawData"_s);
+    EXPECT_EQ(memory.size(), 120);
+
+    TModel other;
+    other.View.LoadChannelState(saved, Section, TSaveType::All, false);
+    TFastIni again;
+    other.View.SaveChannelState(again, Section, TSaveType::All);
+    EXPECT_EQ(Content(again), Content(saved));
+
+    // The measured data are there as well.
+    const TMeasurement& loaded = *other.View.TraceList().GetItem(0);
+    EXPECT_NEAR(loaded.GetSDataPoint(3).real(), 0.5, 1e-6);
+    EXPECT_NEAR(other.View.TraceList().GetItem(1)->Memories().GetActive()->GetSDataPoint(3).real(),
+                trace.Memories().GetActive()->GetSDataPoint(3).real(), 1e-6);
+}
+
+TEST(ChannelState, DefaultsAreNotWritten) {
+    TModel model;
+    TFastIni ini;
+    model.View.SaveChannelState(ini, Section, TSaveType::Cal);
+    EXPECT_TRUE(Content(ini).empty());
+    // And a missing section gives the defaults back.
+    model.View.TraceList().AddTraceOfType(TMeasMode::A, TTraceFormat::POL);
+    model.View.SetDivisions(4);
+    model.View.LoadChannelState(ini, Section, TSaveType::Cal, false);
+    EXPECT_EQ(model.View.TraceList().Count(), 1);
+    EXPECT_EQ(model.View.Settings().Divisions, 10);
+    EXPECT_EQ(model.View.TraceList().Active().GetParameterName(), u"S11"_s);
+}
+
+TEST(ChannelState, SurvivesDamagedFiles) {
+    TFastIni ini;
+    const auto write = [&](const char* section, const char* key, const char* value) {
+        ini.WriteString(Section + QLatin1StringView(section), QLatin1StringView(key), QLatin1StringView(value));
+    };
+    write("", "Divisions", "0");
+    write("", "MarkerAlign", "7");
+    write("", "ActiveSubView", "-3");
+    write("", "TraceLayout", "50");
+    write("", "VelocityFactor", "nan");
+    write("", "VVMFormat", "9");
+    write("", "VVMValuesCount", "2000000000");
+    write("", "PowerAdjust", "FFFF");
+    write("", "RangeData", "00");
+    write("", "CountMeasurement", "12");
+    write("", "ActiveMeasurement", "8");
+    const char* const hostile[][2] = {{"TraceFormat", "99"},   {"MeasMode", "5"},        {"RPort", "-7"},
+                                      {"SPort", "9"},          {"ScaleDiv0", "0"},       {"ScaleDiv1", "-1E300"},
+                                      {"RefValue0", "1E300"},  {"RefPosition0", "2000"}, {"TraceDisplay", "2"},
+                                      {"DataMath", "-1"},      {"HoldType", "3"},        {"SmoAperture", "1E9"},
+                                      {"GatingShape", "4"},    {"Beta", "-5"},           {"TransformStart", "1E200"},
+                                      {"LimitCount", "99999"}, {"MarkerCount", "99999"}, {"RippleCount", "-1"}};
+    for (const auto& [key, value] : hostile) write("Measurement0", key, value);
+    write("Measurement1", "TraceCount", "2000000000");
+    write("Measurement1", "ActiveMemory", "5");
+    write("Measurement1", "TraceDisplay", "1");
+    write("Measurement1", "DataMath", "0");
+    write("Measurement1MemoryTrace0", "RawData", "0000C842000000000000000000");
+    write("Measurement1MemoryTrace1", "RawData", "xyz");
+
+    TModel model;
+    model.View.LoadChannelState(ini, Section, TSaveType::All, false);
+    TMeasureList& list = model.View.TraceList();
+    ASSERT_EQ(list.Count(), 8);
+    EXPECT_EQ(list.ActiveIndex(), 7);
+    EXPECT_EQ(model.View.Settings().Divisions, 4);
+    const TMeasurement& first = *list.GetItem(0);
+    EXPECT_EQ(first.GetParameterName(), u"S11"_s);
+    EXPECT_EQ(first.GetFormatName(), u"MLOG"_s);
+    EXPECT_EQ(first.GetScaleDiv(), 10);
+    EXPECT_EQ(first.GetRefValue(), 1000);
+    EXPECT_EQ(first.Settings().TraceDisplay, TTraceDisplay::Data);
+    const TMemoryList& memories = list.GetItem(1)->Memories();
+    ASSERT_EQ(memories.Count(), 8);
+    EXPECT_EQ(memories.ActiveIndex(), 5);
+    EXPECT_EQ(memories.GetItem(0)->PointCount(), 1);
+    EXPECT_EQ(memories.GetItem(0)->GetStimulusValue(0), 100);
+    EXPECT_NEAR(std::abs(memories.GetItem(0)->GetSDataPoint(0) - 1.0), 0, 1e-7);
+
+    // Everything answers, also where there is nothing.
+    model.Sweep(0.5, 0.25);
+    for (int i = 0; i < list.Count(); ++i) {
+        TMeasurement& trace = *list.GetItem(i);
+        trace.AutoScale();
+        EXPECT_TRUE(std::isfinite(trace.GetValueAtStimulus(500)));
+        for (int m = 0; m < trace.Memories().Count(); ++m) trace.Memories().GetItem(m)->GetValueAtStimulus(500);
+    }
+    model.View.SetTraceLayout(8);
+    model.View.SelectSubView(2);
+    EXPECT_EQ(list.ActiveIndex(), 2);
+}
+
+TEST(ChannelState, ReadsOldFiles) {
+    TFastIni ini;
+    const auto key = [&](int trace, const char* name, int value) {
+        ini.WriteInteger(Section + u"Measurement%1"_s.arg(trace), QLatin1StringView(name), value);
+    };
+    ini.WriteInteger(Section, u"CountMeasurement"_s, 4);
+    key(0, "MeasMode", 3);  // there were no ports
+    key(0, "EnableMaxHold", 1);
+    key(0, "HoldType", 2);
+    key(1, "MeasMode", 7);
+    key(2, "MeasMode", 4);  // absolute power is gone
+    key(2, "RPort", 1);
+    key(3, "MeasMode", 1);
+    TModel model;
+    model.View.LoadChannelState(ini, Section, TSaveType::State, false);
+    const auto settings = [&](int i) { return model.View.TraceList().GetItem(i)->Settings(); };
+    EXPECT_EQ(settings(0).RPort, 1);
+    EXPECT_EQ(settings(0).HoldType, THoldType::Maximum);
+    EXPECT_EQ(settings(1).RPort, 0);
+    EXPECT_EQ(settings(2).MeasMode, TMeasMode::S11);
+    EXPECT_EQ(settings(2).RPort, 0);
+    EXPECT_EQ(settings(3).RPort, 1);
+}

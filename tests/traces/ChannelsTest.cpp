@@ -1,0 +1,216 @@
+#include <cmath>
+
+#include "foundation/FastIni.h"
+#include "tests/traces/Model.h"
+#include "traces/MeasureList.h"
+
+using namespace Qt::StringLiterals;
+
+// Channels without any window: what is shown, which traces lie in which graph, titles, corrections.
+
+namespace {
+
+// The traces of each graph, as in "04 15 2 3", and the active one.
+std::string Graphs(TRangeView& view) {
+    std::string text;
+    for (int i = 0; i < view.GraphCount(); ++i) {
+        if (i > 0) text += ' ';
+        for (const TMeasurement* const trace : view.SubView(i).Traces) text += std::to_string(trace->Index());
+    }
+    return text + '/' + std::to_string(view.TraceList().ActiveIndex());
+}
+
+}  // namespace
+
+TEST(Channels, ShowTheirTracesInGraphs) {
+    TModel model;
+    TRangeView& view = model.View;
+    for (int i = 1; i < 6; ++i) view.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    const auto active = [&] { return view.Settings().ActiveSubView; };
+    EXPECT_EQ(Graphs(view), "012345/5");
+    view.SetTraceLayout(5);
+    EXPECT_EQ(Graphs(view), "04 15 2 3/5");
+    EXPECT_EQ(active(), 1);
+
+    // The graph of the active trace is the active one, whoever chooses.
+    view.TraceList().SetActiveIndex(2);
+    EXPECT_EQ(active(), 2);
+    view.SelectSubView(0);
+    EXPECT_EQ(Graphs(view), "04 15 2 3/0");
+
+    view.SetTraceLayout(3);
+    view.TraceList().SetActiveIndex(4);
+    view.SetSubViewMaximized(true);
+    EXPECT_EQ(Graphs(view), " 4 /4");
+    EXPECT_EQ(active(), 1);
+    view.SetSubViewMaximized(false);
+    EXPECT_EQ(Graphs(view), "03 14 25/4");
+
+    // The active graph goes: the first one takes over.
+    view.SetTraceLayout(8);
+    view.SelectSubView(5);
+    view.SetTraceLayout(1);
+    EXPECT_EQ(Graphs(view), "024 135/0");
+
+    // No graph stays active without a trace.
+    view.TraceList().SetActiveIndex(5);
+    while (view.TraceList().Count() > 1) view.TraceList().DeleteActive();
+    EXPECT_EQ(Graphs(view), "0 /0");
+    EXPECT_EQ(active(), 0);
+    EXPECT_EQ(view.SubView(1).ActiveTrace(), nullptr);
+    view.SelectSubView(1);
+    EXPECT_EQ(active(), 0);
+
+    view.SetTraceLayout(12);
+    EXPECT_EQ(Graphs(view), "/0");
+    EXPECT_EQ(view.SubView(0).ShownTrace(0), nullptr);
+}
+
+TEST(Channels, HoldUpToEightTraces) {
+    TModel model;
+    TMeasureList& list = model.View.TraceList();
+    list.DeleteActive();
+    EXPECT_EQ(list.Count(), 1);
+    for (int i = 0; i < 9; ++i) list.AddTrace(TMeasMode::A, 0, 0, TTraceFormat::MLOG);
+    ASSERT_EQ(list.Count(), 8);
+    const uint64_t third = list.GetItem(2)->Id();
+    list.SetActiveIndex(0);
+    list.DeleteActive();
+    EXPECT_EQ(list.ActiveIndex(), 0);
+    EXPECT_EQ(model.Channels.FindTrace(third)->Index(), 1);
+    list.SetActiveIndex(1);
+    list.DeleteActive();
+    EXPECT_EQ(list.ActiveIndex(), 0);
+    EXPECT_EQ(model.Channels.FindTrace(third), nullptr);
+    list.SetActiveIndex(8);
+    EXPECT_EQ(list.ActiveIndex(), 0);
+}
+
+TEST(Channels, AreShownByLayout) {
+    TModel model;
+    TChannels& channels = model.Channels;
+    const auto shown = [&] {
+        std::string text;
+        for (int i = 0; i < MaxChannelCount; ++i)
+            if (channels.ChannelView(i)->Range().Active()) text += std::to_string(i);
+        return text + '/' + std::to_string(channels.ActiveViewIndex());
+    };
+    EXPECT_EQ(shown(), "0/0");
+    channels.SetChannelMaximized(true);
+    EXPECT_FALSE(channels.ViewMaximized());
+    channels.SetChannelLayout(12);
+    channels.SetActiveChannel(20);
+    EXPECT_EQ(shown(), "012345678/8");
+    EXPECT_EQ(model.Module.Scanner.ScanItems().size(), 9u);
+    int layouts = 0, actives = 0;
+    channels.OnLayoutChange.Set([&] { ++layouts; });
+    channels.OnActiveChange.Set([&] { ++actives; });
+    channels.SetChannelLayout(5);
+    EXPECT_EQ(shown(), "0123/3");
+    EXPECT_EQ(model.Module.Scanner.ScanItems().size(), 4u);
+    channels.SetChannelMaximized(true);
+    channels.SetActiveChannel(2);
+    EXPECT_EQ(shown(), "2/2");
+    EXPECT_EQ(layouts, 3);
+    EXPECT_EQ(actives, 2);
+
+    TFastIni ini;
+    channels.SaveLayout(ini);
+    TModel other;
+    other.Channels.LoadLayout(ini);
+    EXPECT_EQ(other.Channels.ActiveViewIndex(), 2);
+    EXPECT_TRUE(other.Channels.IsShown(2) && !other.Channels.IsShown(3));
+    ini.WriteInteger(u"Network analyzer"_s, u"ActiveViewIndex"_s, 99);
+    other.Channels.LoadLayout(ini);
+    EXPECT_EQ(other.Channels.ActiveViewIndex(), 3);
+}
+
+TEST(Channels, HiddenOnesFollowTheirStimulus) {
+    TModel model;
+    TRangeView& hidden = *model.Channels.ChannelView(5);
+    ASSERT_FALSE(hidden.Range().Active());
+    hidden.Range().SetPoints(33);
+    EXPECT_EQ(hidden.TraceList().Active().DisplayedValues().size(), 33u);
+    hidden.Range().SetPoints(44);
+    EXPECT_EQ(hidden.TraceList().Active().DisplayedValues().size(), 44u);
+}
+
+TEST(Channels, HaveTitlesOfSeveralLines) {
+    TModel model;
+    const std::tuple<const char*, int, const char*, const char*> cases[] = {{"", 1, "", ""},
+                                                                            {"one", 1, "one", "one"},
+                                                                            {"one\\two", 2, "one", "two"},
+                                                                            {"one\\", 1, "one", ""},
+                                                                            {"one\\\\two", 3, "one", "two"}};
+    for (const auto& [text, count, first, last] : cases) {
+        model.View.SetMeasCaption(QLatin1StringView(text));
+        EXPECT_EQ(model.View.TitleLineCount(), count);
+        EXPECT_EQ(model.View.TitleLine(0), QLatin1StringView(first));
+        EXPECT_EQ(model.View.TitleLine(5), QLatin1StringView(last));
+    }
+}
+
+TEST(Channels, AlignCoupledMarkersOnly) {
+    TModel model;
+    TRangeView& view = model.View;
+    view.SetMarkerAlignName(u"horizontal"_s);
+    EXPECT_EQ(view.GetMarkerAlignName(), u"NONE"_s);
+    view.TraceList().SetMarkerCouple(true);
+    view.SetMarkerAlignName(u"H"_s);
+    EXPECT_EQ(view.GetMarkerAlignName(), u"NONE"_s);
+    view.SetMarkerAlignName(u"horizontal"_s);
+    EXPECT_EQ(view.GetMarkerAlignName(), u"HOR"_s);
+    view.TraceList().SetMarkerCouple(false);
+    EXPECT_EQ(view.GetMarkerAlignName(), u"NONE"_s);
+}
+
+TEST(Channels, TellTheirCorrections) {
+    TModel model;
+    model.SetTenPoints();
+    TRangeView& view = model.View;
+    EXPECT_EQ(view.GetCorrectionCaption(), u"--"_s);
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
+    TCalRange terms(model.Range);
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    model.Range.BuildCalRange(&terms);
+    EXPECT_EQ(view.GetCorrectionCaption(), u"Cor"_s);
+    EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"COR"_s);
+    model.Trace.SetMeasType(TMeasMode::S21);
+    EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"NONE"_s);
+    model.Module.Switches.UserCorrectionDisabled = true;
+    EXPECT_EQ(view.GetCorrectionCaption(), u"Off"_s);
+    model.Module.Switches.UserCorrectionDisabled = false;
+
+    view.PowerAdjust() = TPowerAdjustOnRange(model.Range);
+    view.UpdatePowerCorrectionState();
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u"PC"_s);
+    model.Range.SetStartFrequency(200);
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u"P?"_s);
+    EXPECT_NE(model.Range.PowerAdjust(), nullptr);
+    model.Range.SetStopFrequency(1200);
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u"P!"_s);
+    model.Range.SetFOMState(true);
+    EXPECT_EQ(view.GetCorrectionCaption(), u"Off"_s);
+    view.ClearCorrection();
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
+    EXPECT_EQ(model.Range.PowerAdjust(), nullptr);
+}
+
+TEST(Channels, JudgeTheirPeaksAfterEverySweep) {
+    TModel model;
+    model.SetTenPoints();
+    TMeasureList& list = model.View.TraceList();
+    list.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLIN);
+    model.Sweep(0.5, 0.25);
+    EXPECT_FALSE(model.Range.LimitPass || model.Range.LimitFail);
+    for (int i = 0; i < 2; ++i) {
+        list.GetItem(i)->PeakLimit().SetPeakLimType(TPeakLimType::Response);
+        list.GetItem(i)->SetPeakLimitTest(true);
+    }
+    model.Sweep(0.5, 0.25);
+    EXPECT_TRUE(model.Range.LimitPass && !model.Range.LimitFail);
+    list.GetItem(1)->PeakLimit().SetEndValue(0.1);
+    list.GetItem(1)->PeakLimit().SetBegValue(0);
+    model.Sweep(0.5, 0.25);
+    EXPECT_TRUE(!model.Range.LimitPass && model.Range.LimitFail);
+}

@@ -1,0 +1,56 @@
+#include <algorithm>
+#include <cmath>
+
+#include "instrument/DemoAnalyzer.h"
+#include "tests/traces/Model.h"
+#include "traces/MeasureList.h"
+
+// From the demo analyzer to the screen: the filter that is connected to it.
+
+TEST(DemoChannel, ShowsTheBandPassFilter) {
+    TModel model;
+    model.Instrument.Device.SetDemoMode(true);
+    RunTask(model.Instrument.SyntZM4800.BuildTables());
+    TScanner& scanner = model.Module.Scanner;
+    bool ready = false;
+    scanner.OnReady.Set([&] { ready = true; });
+    scanner.Connect();
+    ASSERT_TRUE(WaitUntil([&] { return ready; }));
+
+    int lists = 0;
+    const auto built = model.Range.OnPointsBuilt.Take();
+    model.Range.OnPointsBuilt.Set([&] { ++lists; });
+    model.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    // Each of these begins a sweep, but only the last one is measured.
+    model.Range.SetStartFrequency(300);
+    model.Range.SetStopFrequency(900);
+    model.Range.SetPoints(121);
+    model.Range.SetIFBW(1000);
+    EXPECT_EQ(scanner.State(), TScannerState::Meas);
+    const TMeasurement& trace = model.View.TraceList().Active();
+    const uint64_t sweep = trace.SweepRevision();
+    ASSERT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+    EXPECT_EQ(lists, 1);
+    EXPECT_GT(trace.SweepRevision(), sweep);
+    model.Range.OnPointsBuilt.Restore(built);
+
+    // The levels of the filter itself.
+    const auto rows = EmulationData();
+    double least = 0, most = -200;
+    for (int i = 0; i < trace.PointCount(); ++i) {
+        const double f = trace.GetStimulusValue(i);
+        const auto upper = std::ranges::upper_bound(rows, f, {}, &TEmulationRow::Frequency);
+        const TEmulationRow &a = *(upper - 1), &b = *upper;
+        const double level = std::lerp(a.Transmission, b.Transmission, (f - a.Frequency) / (b.Frequency - a.Frequency));
+        const double shown = trace.GetDisplayValue(i);
+        if (level > -60) {
+            ASSERT_NEAR(shown, level, 0.5) << f << " MHz";
+        }
+        least = std::min(least, shown);
+        most = std::max(most, shown);
+    }
+    // A band that passes, and one that stops.
+    EXPECT_GT(most, -6);
+    EXPECT_LT(least, -40);
+    scanner.CloseLink();
+}

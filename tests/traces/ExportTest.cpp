@@ -1,0 +1,106 @@
+#include <QFile>
+#include <QTemporaryDir>
+#include <cmath>
+#include <functional>
+
+#include "foundation/Files.h"
+#include "model/FixtParam.h"
+#include "tests/traces/Model.h"
+#include "traces/MeasureList.h"
+
+using namespace Qt::StringLiterals;
+
+// Tables of traces, and Touchstone files.
+
+namespace {
+
+struct TExport : TModel {
+    TExport() {
+        Range.SetStartFrequency(100);
+        Range.SetStopFrequency(200);
+        Range.SetPoints(2);
+        View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::SMIT);
+        View.TraceList().SetActiveIndex(0);
+        Sweep(0.5, TComplex(0, -0.1));
+    }
+
+    QTemporaryDir Folder;
+    QString Name = Folder.filePath(u"trace"_s);
+
+    QByteArray Read(const QString& extension) const { return ReadRegularFile(Name + extension); }
+};
+
+}  // namespace
+
+TEST(Exports, WriteTracesAsTables) {
+    TExport model;
+    struct TCase {
+        TCsvOptions Options;
+        QByteArray Text;
+    };
+    const TCase cases[] = {
+        {{.CSVComment = false},
+         "1.00000000E+08, -6.02059991E+00\r\n"
+         "2.00000000E+08, -6.02059991E+00\r\n"},
+        {{.CSVFormat = 1, .CSVStimulus = false, .CSVComment = false},
+         " 5.00000000E-01,  0.00000000E+00\r\n"
+         " 5.00000000E-01,  0.00000000E+00\r\n"},
+        {{.CSVScope = 1,
+          .CSVFormat = 2,
+          .CSVStimulus = false,
+          .CSVComment = false,
+          .DecimalPoint = u',',
+          .ListSeparator = u';'},
+         "-6,02059991E+00;  0,00000000E+00; -2,00000000E+01; -9,00000000E+01\r\n"
+         "-6,02059991E+00;  0,00000000E+00; -2,00000000E+01; -9,00000000E+01\r\n"},
+    };
+    for (const TCase& c : cases) {
+        model.View.TraceList().SaveCSV(model.Name, c.Options);
+        EXPECT_EQ(model.Read(u".csv"_s), c.Text);
+    }
+    model.View.TraceList().SaveCSV(model.Name, {.CSVScope = 1});
+    const QList<QByteArray> lines = model.Read(u".csv"_s).split('\n');
+    ASSERT_EQ(lines.size(), 6);
+    EXPECT_TRUE(lines[0].startsWith("! ") && lines[1].startsWith("! Date: "));
+    EXPECT_EQ(lines[2], "! Stimulus(Hz)     S11(dB)          S21(R)           S21(jX)          \r");
+    // The impedance behind the transmission, as the chart reads it.
+    EXPECT_EQ(lines[3].count(','), 3);
+}
+
+TEST(Exports, WriteTouchstoneFiles) {
+    TExport model;
+    TMeasurement& trace = model.Trace;
+    trace.SaveTouchstone(model.Name, {});
+    const QList<QByteArray> lines = model.Read(u".s1p"_s).split('\n');
+    ASSERT_EQ(lines.size(), 8);
+    EXPECT_EQ(lines[3], "! Frequency\t\tS11: Re/Im                     \r");
+    EXPECT_EQ(lines[4], "# HZ S RI R 50\r");
+    EXPECT_EQ(lines[5], "1.00000000E+08\t 5.00000000E-01\t 0.00000000E+00\r");
+
+    // What is written can be read, in every unit and format.
+    TFixtParam network;
+    for (int unit = 0; unit < 4; ++unit) {
+        for (int format = 0; format < 3; ++format) {
+            trace.SaveTouchstone(model.Name, {.TouchType = 1, .TouchFormat = format, .TouchUnit = unit});
+            ASSERT_TRUE(network.ReadTouchstone(model.Name + u".s2p"_s));
+            const TTwoPort s = network.InterpolateTwoPort(150);
+            EXPECT_LE(std::abs(s.S11 - 0.5) + std::abs(s.S21 - TComplex(0, -0.1)) + std::abs(s.S12) + std::abs(s.S22),
+                      1e-8);
+        }
+    }
+}
+
+TEST(Exports, WriteProcessedParametersOnRequest) {
+    TExport model;
+    TMeasurement& trace = model.Trace;
+    trace.Memories().MemorizeData();
+    trace.SetDataMath(TDataMath::Divide);
+    trace.SetPhaseOffset(90);
+    trace.SaveTouchstone(model.Name, {.TouchType = 1, .TouchTraceTransform = true});
+    TFixtParam network;
+    ASSERT_TRUE(network.ReadTouchstone(model.Name + u".s2p"_s));
+    // The memory belongs to S11 alone.
+    const TTwoPort s = network.InterpolateTwoPort(150);
+    EXPECT_LE(std::abs(s.S11 - TComplex(0, -1)), 1e-8);
+    EXPECT_LE(std::abs(s.S21 + 0.1), 1e-8);
+}

@@ -1,0 +1,141 @@
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "foundation/Errors.h"
+#include "tests/traces/Model.h"
+#include "traces/MemoryTrace.h"
+
+using namespace Qt::StringLiterals;
+
+// Memories of a trace.
+
+TEST(Memories, AreTakenAndDeleted) {
+    TModel model;
+    TMeasurement& trace = model.Trace;
+    TMemoryList& memories = trace.Memories();
+    const auto tags = [&] {
+        std::vector<int> numbers;
+        for (int i = 0; i < memories.Count(); ++i) numbers.push_back(memories.GetItem(i)->Tag());
+        return numbers;
+    };
+    EXPECT_TRUE(memories.MemorizeData());
+    EXPECT_EQ(trace.Settings().TraceDisplay, TTraceDisplay::DataMemory);
+    trace.SetTraceDisplay(TTraceDisplay::None);
+    for (int i = 1; i < 8; ++i) EXPECT_TRUE(memories.MemorizeData());
+    EXPECT_EQ(trace.Settings().TraceDisplay, TTraceDisplay::None);
+    EXPECT_FALSE(memories.MemorizeData());
+    EXPECT_EQ(memories.ActiveIndex(), 7);
+
+    memories.SetActiveIndex(9);
+    EXPECT_EQ(memories.ActiveIndex(), 7);
+    memories.SetActiveIndex(1);
+    memories.DeleteActive();
+    EXPECT_EQ(memories.ActiveIndex(), 0);
+    EXPECT_EQ(tags(), (std::vector{0, 1, 2, 3, 4, 5, 6}));
+
+    trace.SetTraceDisplay(TTraceDisplay::Memory);
+    int changes = 0;
+    model.View.OnChange.Set([&] { ++changes; });
+    memories.DeleteAll();
+    EXPECT_EQ(trace.Settings().TraceDisplay, TTraceDisplay::Data);
+    EXPECT_GT(changes, 0);
+    memories.DeleteActive();
+    EXPECT_EQ(memories.GetActive(), nullptr);
+}
+
+TEST(Memories, KeepWhatWasMeasured) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep(0.5, 0.25);
+    TMeasurement& trace = model.Trace;
+    trace.SetPhaseOffset(90);
+    trace.Memories().MemorizeData();
+    const TMemoryTrace& memory = *trace.Memories().GetActive();
+    model.Sweep(0.1, 0.1);
+    trace.SetPhaseOffset(0);
+    // The offset of that time, in the format of now.
+    trace.SetFormat(TTraceFormat::PHAS);
+    EXPECT_NEAR(memory.GetValueAtStimulus(450), -90, 1e-9);
+    trace.SetFormat(TTraceFormat::MLOG);
+    EXPECT_NEAR(memory.GetValueAtStimulus(450), 20 * std::log10(0.5), 1e-9);
+    EXPECT_EQ(memory.GetStimulusValue(4), 500);
+
+    model.Range.SetPoints(20);
+    EXPECT_EQ(memory.PointCount(), 10);
+    EXPECT_NEAR(memory.GetFormattedValue(9), 20 * std::log10(0.5), 1e-9);
+    EXPECT_EQ(memory.GetFormattedValue(10), 0);
+}
+
+TEST(Memories, ServeDataMathWhileTheyFitTheSweep) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep(0.5, 0.25);
+    TMeasurement& trace = model.Trace;
+    trace.Memories().MemorizeData();
+    model.Sweep(0.25, 0.25);
+    trace.SetDataMath(TDataMath::Divide);
+    EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.5, 1e-12);
+    trace.SetDataMath(TDataMath::Add);
+    EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.75, 1e-12);
+
+    const std::function<void()> changes[] = {[&] { model.Range.SetPoints(11); },
+                                             [&] { model.Range.SetStopFrequency(999); },
+                                             [&] { model.Range.SetSweepMode(TSweepMode::LOG); }};
+    for (const auto& change : changes) {
+        model.SetTenPoints();
+        model.Range.SetSweepMode(TSweepMode::LIN);
+        EXPECT_EQ(trace.GetDataMath(), TDataMath::Add);
+        change();
+        EXPECT_EQ(trace.GetDataMath(), TDataMath::Off);
+        model.Sweep(0.25, 0.25);
+        EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.25, 1e-12);
+    }
+    EXPECT_EQ(trace.GetDataMathName(), u"ADD"_s);
+    // The choice waits for a memory that fits.
+    model.SetTenPoints();
+    model.Range.SetSweepMode(TSweepMode::LIN);
+    model.Sweep(0.25, 0.25);
+    EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.75, 1e-12);
+    trace.Memories().DeleteAll();
+    EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.25, 1e-12);
+}
+
+TEST(Memories, TakeDataOfClients) {
+    TModel model;
+    model.SetTenPoints();
+    model.Trace.Memories().MemorizeData();
+    TMemoryTrace& memory = *model.Trace.Memories().GetActive();
+    for (const size_t count : {0, 9, 11}) {
+        EXPECT_THROW(memory.SetSData(TComplexVector(count)), TAbortError);
+        EXPECT_THROW(memory.SetFData(TComplexVector(count)), TAbortError);
+    }
+    memory.SetSData(TComplexVector(10, 0.1));
+    EXPECT_NEAR(memory.GetFormattedValue(9), -20, 1e-9);
+    EXPECT_NEAR(memory.MemoRange().GetPointValue(9).real(), 0.1, 1e-12);
+    model.Trace.SetFormat(TTraceFormat::GDEL);
+    memory.SetFData(TComplexVector(10, {2e-9, 7}));
+    EXPECT_DOUBLE_EQ(memory.GetFormattedValue(0), 2);
+    EXPECT_DOUBLE_EQ(memory.GetFDataPoint(0).real(), 2e-9);
+}
+
+TEST(Memories, ComeFromTouchstoneFiles) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath(u"filter.s2p"_s);
+    QFile file(name);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("# MHz S RI R 50\n100 0.5 0 0.1 0 0 0 0 0\n1000 0.5 0 0.1 0 0 0 0 0\n");
+    file.close();
+
+    TModel model;
+    model.SetTenPoints();
+    TMeasurement& trace = model.Trace;
+    const std::pair<TMeasMode, double> expected[] = {
+        {TMeasMode::S11, 0.5}, {TMeasMode::S21, 0.1}, {TMeasMode::A, 1e-8}};
+    for (const auto& [mode, value] : expected) {
+        trace.SetMeasType(mode);
+        ASSERT_TRUE(trace.Memories().LoadMemoryFromFile(name));
+        EXPECT_NEAR(trace.Memories().GetActive()->GetSDataPoint(4).real(), value, 1e-12);
+    }
+    EXPECT_FALSE(trace.Memories().LoadMemoryFromFile(folder.filePath(u"none.s2p"_s)));
+    EXPECT_EQ(trace.Memories().Count(), 3);
+}

@@ -1,0 +1,152 @@
+#include <cmath>
+#include <limits>
+#include <string>
+
+#include "tests/traces/Model.h"
+
+using namespace Qt::StringLiterals;
+
+// What a trace shows: stimuli, values between points, units, texts, and scales that suit.
+
+namespace {
+
+constexpr double Infinity = std::numeric_limits<double>::infinity();
+
+TComplexVector Pairs(std::initializer_list<double> values) {
+    return {values.begin(), values.end()};
+}
+
+}  // namespace
+
+TEST(TraceValues, AbscissasFollowTheSweep) {
+    TModel model;
+    model.SetTenPoints();
+    TMeasurement& trace = model.Trace;
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(9), 1000);
+    EXPECT_EQ(trace.GetStimulusValue(10), 0);
+    EXPECT_EQ(trace.GetStimulusUnit(), u"Hz"_s);
+    EXPECT_EQ(trace.StimulusToText(0, 1000), u"1 GHz"_s);
+    EXPECT_DOUBLE_EQ(trace.StimulusToSI(2.00000006), 2000000.1);
+
+    trace.SetFormat(TTraceFormat::GDEL);
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(0), 100);
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(1), 150);
+
+    trace.SetTransformOn(true);
+    trace.SetTransformStart(0);
+    trace.SetTransformStop(1e-8);
+    EXPECT_NEAR(trace.GetStimulusValue(9), 9, 1e-9);
+    EXPECT_EQ(trace.StimulusToText(0, 9), u"9 ns"_s);
+    trace.SetTimeDomainUnit(TMetricSystem::Metres);
+    EXPECT_NEAR(trace.GetStimulusValue(5), 1.49896, 1e-5);
+    EXPECT_EQ(trace.StimulusToText(0, 0.02), u"2 cm"_s);
+    EXPECT_EQ(trace.StimulusFromSI(0.02), 0.02);
+
+    model.Range.SetFrequencySpan(0);
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(9), model.Range.GetSweepTime());
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(0), model.Range.GetSweepTime() / 10);
+    EXPECT_EQ(trace.GetStimulusUnit(), u"s"_s);
+    EXPECT_DOUBLE_EQ(trace.StimulusToSI(2), 0.002);
+
+    model.Range.SetSweepMode(TSweepMode::POW);
+    EXPECT_DOUBLE_EQ(trace.GetStimulusValue(9), model.Range.Settings().MaxPower);
+    EXPECT_EQ(trace.GetStimulusUnit(), u"dBm"_s);
+}
+
+TEST(TraceValues, LieBetweenPoints) {
+    TModel model;
+    model.SetTenPoints();
+    TMeasurement& trace = model.Trace;
+    trace.SetFormat(TTraceFormat::PHAS);
+    trace.SetFData(Pairs({-170, 170, 180, 182, -180, 0, 10, 20, 1e18, Infinity}));
+    const std::pair<double, double> values[] = {{100, -170}, {150, 0}, {250, 175}, {350, -179},  {650, 5},
+                                                {450, 1},    {50, 20}, {300, 180}, {500, 180.0}, {700, 10}};
+    for (const auto& [x, y] : values) EXPECT_NEAR(trace.GetValueAtStimulus(x), y, 1e-9) << x;
+    EXPECT_FALSE(std::isfinite(trace.GetValueAtStimulus(2000)));
+    // However far off, the answer comes at once.
+    EXPECT_LE(std::abs(trace.GetValueAtStimulus(850)), 180);
+    EXPECT_NEAR(trace.GetPointAtStimulus(350).real(), 181, 1e-9);
+    EXPECT_EQ(trace.FindStimulusIndex(99), 0);
+    EXPECT_EQ(trace.FindStimulusIndex(1000), 8);
+    EXPECT_EQ(trace.FindStimulusIndex(1001), 9);
+}
+
+TEST(TraceValues, AreNamedByTheirUnits) {
+    struct TCase {
+        TMeasMode Mode;
+        TTraceFormat Format;
+        bool Convert;
+        QString Unit;
+        QString Text;  // of 0.002
+    };
+    using F = TTraceFormat;
+    const TCase cases[] = {
+        {TMeasMode::S11, F::MLOG, true, u"dB"_s, u"0.002 dB"_s},
+        {TMeasMode::S11, F::PHAS, false, u"°"_s, u"0.002 °"_s},
+        {TMeasMode::S11, F::GDEL, false, u"ns"_s, u"2 ps"_s},
+        {TMeasMode::S11, F::SWR, false, {}, u"0.002 "_s},
+        {TMeasMode::S11, F::REAL, false, {}, u"0.002 "_s},
+        {TMeasMode::S21, F::REAL, true, u"Ohm"_s, u"0.002 Ohm"_s},
+        {TMeasMode::A, F::REAL, true, {}, u"0.002 "_s},
+        {TMeasMode::A, F::MLOG, false, u"dB"_s, u"0.002 dB"_s},
+    };
+    TModel model;
+    TMeasurement& trace = model.Trace;
+    for (const TCase& c : cases) {
+        trace.SetMeasType(c.Mode);
+        trace.SetFormat(c.Format);
+        trace.SetConversionOn(c.Convert);
+        EXPECT_EQ(trace.GetResponseUnit(), c.Unit);
+        EXPECT_EQ(trace.ResponseToText(0, 0.002), c.Text);
+    }
+}
+
+TEST(TraceValues, AreStepped) {
+    TModel model;
+    TMeasurement& trace = model.Trace;
+    double si = 2e9;
+    trace.StepStimulusValue(si, 1);
+    EXPECT_DOUBLE_EQ(si, 2.1e9);
+    trace.SetFormat(TTraceFormat::GDEL);
+    si = 5e-9;
+    trace.StepResponseValue(si, 1);
+    EXPECT_NEAR(si, 5.1e-9, 1e-20);
+    trace.StepResponseValue(si, -1000);
+    EXPECT_EQ(si, 0);
+}
+
+TEST(TraceValues, ChooseTheirScale) {
+    struct TCase {
+        double Low, High;
+        double Scale, Reference;
+    };
+    const TCase cases[] = {{-3.2, 12.8, 2, 4}, {-0.1, 0.2, 0.05, 0.05}, {-70, -10, 10, -40}, {5, 5, 10, 0}};
+    TModel model;
+    model.SetTenPoints();
+    for (const TCase& c : cases) {
+        TMeasurement& trace = model.Trace;
+        trace.SetScaleDiv(10);
+        trace.SetRefValue(0);
+        trace.SetFData(Pairs({c.Low, c.High, c.Low, c.Low, c.Low, c.Low, c.Low, c.Low, -Infinity, NAN}));
+        trace.AutoScale();
+        EXPECT_NEAR(trace.GetScaleDiv(), c.Scale, 1e-9) << c.Low;
+        EXPECT_NEAR(trace.GetRefValue(), c.Reference, 1e-9) << c.Low;
+    }
+}
+
+TEST(TraceValues, AreWorkedOutOnceForManySettings) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep(0.5, 0.25);
+    TMeasurement& trace = model.Trace;
+    const uint64_t revision = trace.DataRevision();
+    trace.SetMeasType(TMeasMode::S21);
+    trace.SetFormat(TTraceFormat::MLIN);
+    trace.SetElectricalDelay(1e-9);
+    trace.SetPhaseOffset(12);
+    trace.SetConversionType(TConversionType::Inverse);
+    trace.SetConversionOn(true);
+    trace.SetSmoothing(true);
+    EXPECT_NEAR(trace.GetValueAtStimulus(500), 4, 1e-9);
+    EXPECT_EQ(trace.DataRevision(), revision + 1);
+}

@@ -1,0 +1,121 @@
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "foundation/Files.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "traces/ExportText.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/MemoryTrace.h"
+#include "traces/Smoothing.h"
+#include "traces/TraceMath.h"
+
+// The S-parameters of a trace's channel as a Touchstone file. Port 1 of the file is the port that the trace measures
+// from, port 2 the one that it measures at.
+
+namespace {
+
+constexpr int CaptionWidth = 31;
+
+struct TFrequencyUnit {
+    const char* Name;
+    double PerMHz;
+};
+constexpr std::array<TFrequencyUnit, 4> FrequencyUnits = {{{"HZ", 1e6}, {"KHZ", 1e3}, {"MHZ", 1}, {"GHZ", 1e-3}}};
+
+struct TColumn {
+    int R;
+    int S;
+    int Parameter;  // S11, S21, S12, S22 of the file
+    TComplexVector Values;
+};
+
+TComplex NumbersOf(TComplex value, int format) noexcept {
+    if (format == 0) return value;
+    const double magnitude = std::abs(value);
+    return {format == 1 ? magnitude : 20 * std::log10(magnitude), std::arg(value) * 180 / std::numbers::pi};
+}
+
+}  // namespace
+
+// What the trace does with its own values, done with an S-parameter of the channel.
+void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const {
+    const std::vector<double>& frequencies = FRange.Points().Frequency;
+    const TPhaseShift shift(FSettings);
+    const TDataMath math = memory.size() == column.size() ? FSettings.DataMath : TDataMath::Off;
+    for (size_t i = 0; i < column.size(); ++i) {
+        column[i] = shift(column[i], frequencies[i]);
+        if (math != TDataMath::Off) column[i] = ApplyDataMath(math, column[i], memory[i]);
+    }
+    if (FSettings.EnableGating) {
+        TComplexVector gated(column.size());
+        ApplyGating(column, gated);
+        column.swap(gated);
+    }
+    if (FSettings.Smoothing) {
+        TComplexVector smoothed(column.size());
+        SmoothValues(SmoothingReach(static_cast<int>(column.size()), FSettings.SmoAperture), column, smoothed);
+        column.swap(smoothed);
+    }
+}
+
+void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const {
+    const TFPoints& points = FRange.Points();
+    const bool fourPorts = FRange.Instrument().Device.Kind() == TModelKind::QJ;
+    const int first = FSettings.SPort;
+    const int second = FSettings.RPort != first ? FSettings.RPort : fourPorts ? 2 : 1;
+
+    std::vector<TColumn> columns;
+    if (options.TouchType == 1)
+        columns = {{first, first, 0, {}}, {second, first, 1, {}}, {first, second, 2, {}}, {second, second, 3, {}}};
+    else
+        columns = {{first, first, first == 0 ? 0 : 3, {}}};
+    for (TColumn& column : columns) {
+        column.Values.assign(points.Frequency.size(), 1e-10);
+        // Ports 3 and 4 only receive.
+        if (column.S >= TPairColumns::Sources) continue;
+        for (int i = 0; i < points.Count(); ++i)
+            column.Values[static_cast<size_t>(i)] = points.Result.At(column.R, column.S, i);
+    }
+    if (options.TouchTraceTransform && IsSParameter(FSettings)) {
+        const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
+        const bool same = memory && memory->Settings().MeasMode == FSettings.MeasMode;
+        for (TColumn& column : columns) {
+            // The memory holds the trace's own parameter.
+            const bool own = column.R == FSettings.RPort && column.S == FSettings.SPort;
+            ProcessVector(column.Values, same && own ? memory->Values() : std::span<const TComplex>());
+        }
+    }
+
+    const int format = Limit(options.TouchFormat, 0, 2);
+    const TFrequencyUnit& unit = FrequencyUnits[static_cast<size_t>(Limit(options.TouchUnit, 0, 3))];
+    const TCalRange* const terms = FRange.CalRanges()[0].get();
+    QString head = QStringLiteral("! Data: Format [Calibration Info]\r\n! Frequency\t");
+    for (const TColumn& column : columns) {
+        QString caption =
+            TouchstoneParameterName(column.Parameter) + QStringLiteral(": ") + TouchstoneFormatCaption(format);
+        if (terms && column.S == first)
+            if (const QString label = terms->GetCalTypeLabel(column.R, column.S); !label.isEmpty())
+                caption += u' ' + label;
+        head += u'\t' + caption.leftJustified(CaptionWidth);
+    }
+    head += QStringLiteral("\r\n# %1 S %2 R %3\r\n")
+                .arg(QLatin1StringView(unit.Name), TouchstoneFormatKeyword(format),
+                     FormatGeneral(FRange.Kits().SystemZ0(), 6));
+
+    QByteArray text = ExportHead(FRange.Instrument().Device) + head.toUtf8();
+    for (size_t i = 0; i < points.Frequency.size(); ++i) {
+        text += ExportNumber(points.Frequency[i] * unit.PerMHz);
+        for (const TColumn& column : columns) {
+            const TComplex numbers = NumbersOf(column.Values[i], format);
+            text += '\t' + PaddedNumber(numbers.real()) + '\t' + PaddedNumber(numbers.imag());
+        }
+        text += "\r\n";
+    }
+    const QString extension = options.TouchType == 1 ? QStringLiteral(".s2p") : QStringLiteral(".s1p");
+    WriteWholeFile(CompleteFileName(name, DataFolder(u"Touchstone"), extension), text);
+}
