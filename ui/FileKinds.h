@@ -44,5 +44,5 @@ public:
     QString AskFile(TFileKind kind, const QString& filter, bool save);
 
 private:
-    std::array<QString, 13> KindFolders;  // empty: the kind's own
+    std::array<QString, 13> FKindFolders;  // empty: the kind's own
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QTimer>
 
 #include "foundation/Event.h"
@@ -27,5 +28,6 @@ private:
 
     TMainModule& FMain;
     QTimer FLoadingLimit;
+    QElapsedTimer FSweepTimeShown;
     bool FInstrumentReady = false;
 };

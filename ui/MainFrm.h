@@ -7,11 +7,10 @@
 #include "controls/KeyTables.h"
 #include "traces/Channels.h"
 
-class QMenuBar;
-class QSplitter;
+class QKeyEvent;
+class QStackedWidget;
 class TChannelWindow;
 class TStatusBar;
-class TVxlButtonBar;
 struct TMainModule;
 
 // Who works the instrument: the person at the screen, a remote client, or a client that has locked the screen.
@@ -24,19 +23,23 @@ public:
     explicit TMainFrm(TMainModule& main);
     ~TMainFrm() override;
 
-    QMenuBar* MenuBar;
-    QWidget* pnLeftFrame;  // all but the soft keys
-    QWidget* plGraphArea;  // the channel windows
-    QWidget* Cellar;       // the table frames of the menus are its children
-    QWidget* SoftKeyBar;   // the bars of soft keys
+    // Areas. The menu bar is menuBar().
+    QWidget* pnLeftFrame;    // all but the soft keys
+    QWidget* plGraphArea;    // the channel windows
+    QStackedWidget* Cellar;  // the table frames of the menus
+    QWidget* SoftKeyBar;     // the bars of soft keys
     TStatusBar* BottomBar;
 
     // The menus: bars and keys by name.
     TKeyTables Keys;
 
-    TChannelWindow* ChannelWindow(int i) const noexcept;  // null outside 0..8 and before the second stage of the start
+    // Stages of the start; each comes once.
+    void CreateMenus();
+    void CreateChannelWindows();
 
-    // Shows this child of Cellar below the channels, alone; hides it.
+    TChannelWindow* ChannelWindow(int i) const noexcept;  // null outside 0..8, and until they are made
+
+    // Shows this child of Cellar below the channels, alone; hides them all.
     void ShowTable(QWidget& frame);
     void HideTable();
 
@@ -52,26 +55,32 @@ public:
     void ShowMainWindow();
     void HideMainWindow();
 
+    // Takes the display settings over: fonts, menu bar, full screen, colours of the charts.
+    void ApplyDisplaySettings();
     void SetDisableFrequencyLabel(bool on);
     void SetFixedGrid(bool on);
+    // Model, version, demo mode and wanted analyzer in the title.
+    void UpdateCaption();
 
 protected:
     void closeEvent(QCloseEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void showEvent(QShowEvent* event) override;
 
 private:
-    friend class TProgramRun;
+    // MainFrmKeyboard.cpp
+    bool FormKeyDown(const QKeyEvent& event);
 
-    void CreateChannelWindows();
+    // ChannelArea.cpp
     void OnGraphAreaResize();
+    void ShowActiveChannel();
     void OnChannelMouseDown(int channel);
     void OnChannelDblClick(int channel);
 
     TMainModule& FMain;
-    QSplitter* CellarSplitter;
     std::array<TChannelWindow*, MaxChannelCount> FChannelWindows{};
     TRemoteState FRemoteState = TRemoteState::Local;
 };
 
-// Where the windows of a layout (0..9) stand in the area, row by row; empty ones are not shown.
+// Where the windows of a layout (0..9) stand in the area, row by row; the rest is empty.
 std::array<QRect, MaxChannelCount> LayoutChannelWindows(int layout, QRect area);

@@ -18,3 +18,7 @@ int AskUser(const TQuestion& question);
 
 // True for an explicit Yes only.
 bool AskYesNo(const QString& caption, const QString& text);
+
+// From now on failures that reach the event loop are shown in one box over this window, which does not block the
+// program. Undone by SetErrorReporter({}).
+void ShowErrors(QWidget& window);

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QCoroTask>
 #include <functional>
+
+#include "ui/DemoChoice.h"
 
 struct TMainModule;
 
@@ -11,7 +14,7 @@ struct TMainModule;
 //     main.ProgramRun.FinalizeMainWindow();  // before any of the sets goes
 class TProgramRun {
 public:
-    explicit TProgramRun(TMainModule& main) noexcept : FMain(main) {}
+    explicit TProgramRun(TMainModule& main) noexcept : FMain(main), FDemo(main) {}
 
     void Start();
 
@@ -26,16 +29,19 @@ public:
     // changes nothing, when the new program cannot be started.
     bool RestartProgramFor(const std::function<void()>& change);
 
-    // The analyzer that was found is of another model than the program was set up for.
+    // An analyzer was found that the program is not set up for.
     void OnNewHardware();
 
 private:
     void DelayCreateView();
-    void OnConnectTimer();
     void ConnectEvents();
     void DisconnectEvents();
+    QCoro::Task<> Connect();
+    void RestartForHardware();
 
     TMainModule& FMain;
+    TDemoChoice FDemo;
+    bool FServerLoaded = false;
     bool FStateLoaded = false;  // what is set up now is worth keeping
     bool FFinalized = false;
 };

@@ -6,6 +6,7 @@
 #include "foundation/Event.h"
 #include "traces/TraceTypes.h"
 
+class TFastIni;
 struct TMainModule;
 
 // The whole instrument's state in a file: channels, calibrations, trigger, and what else a user sets up. A file holds
@@ -33,6 +34,8 @@ public:
     TEvent<> OnChange;  // the save type
 
 private:
+    void Apply(TFastIni& ini);
+
     TMainModule& FMain;
     TSaveType FSaveType = TSaveType::Cal;
 };

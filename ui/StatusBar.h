@@ -1,30 +1,40 @@
 #pragma once
 
 #include <QFrame>
-#include <QLabel>
 #include <QString>
 #include <QTimer>
 #include <chrono>
+#include <vector>
 
 #include "controls/Border.h"
+#include "foundation/Event.h"
 
+class QLabel;
 class TGauge;
 struct TMainModule;
 
-// One field of the status bar: a panel with a text.
+// One field of the status bar: a panel with a text, shown while it has one.
 class TStatusPanel : public TBorder {
     Q_OBJECT
 public:
     TStatusPanel(const QString& name, QWidget* parent);
 
-    void SetText(const QString& text) { FLabel->setText(text); }
-    QString Text() const { return FLabel->text(); }
+    QString Text() const;
+    TEvent<> OnClick;
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
 
 private:
+    friend class TStatusBar;
+
     QLabel* FLabel;
+    QTimer FHideTimer;
+    int FWidest = 0;  // a text that changes must not push its neighbours to and fro
 };
 
-// The bottom bar of the main window: what the instrument and the program are doing, and what is wrong with them.
+// The bottom bar of the main window: what the instrument and the program are doing, and what is wrong with them. In a
+// window too narrow for all of it, warnings and the state of the instrument stay longest.
 class TStatusBar : public QFrame {
     Q_OBJECT
 public:
@@ -42,7 +52,7 @@ public:
     TStatusPanel* bPowerMeter;
     TStatusPanel* bECalState;
     TStatusPanel* bEEPROM;
-    // Towards the right edge.
+    // Up to the right edge.
     TStatusPanel* bSweepTime;
     TStatusPanel* bUpdateOff;
     TStatusPanel* bRefOffset;
@@ -51,35 +61,43 @@ public:
     TStatusPanel* bSerial;
     TStatusPanel* bTemperature;
 
-    // Texts are English; the panel shows them in the user's language. A warning stands out.
-    void ShowPanel(TStatusPanel& panel, const QString& text, bool warning);
+    // `text` is in the user's language. A warning stands out.
+    void ShowPanel(TStatusPanel& panel, const QString& text, bool warning = false);
+    // A warning that goes by itself. To call it again meanwhile changes the text, not the end.
+    void ShowForAWhile(TStatusPanel& panel, const QString& text, std::chrono::milliseconds time);
     void HidePanel(TStatusPanel& panel);
-    // The same, but the panel goes by itself: two seconds after the first of several calls.
-    void ShowForAWhile(TStatusPanel& panel, const QString& text);
 
     // The progress of a long operation; an empty title hides it.
     void ShowProgress(const QString& title, int position, int maximum);
-    // The state of the automatic calibration module. A warning goes after ten seconds, an empty text at once.
+    // The state of the automatic calibration module. A warning goes after ten seconds; an empty text hides the panel.
     void ShowECalState(bool warning, const QString& text);
     void ShowSweepTime(double seconds);
     void ShowTemperature();
 
     // Starts the clock, which also moves the busy indicator and reads the temperature.
     void StartClock();
-    void StopClock();
+    void StopClock() { FClockTimer.stop(); }
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+
+protected:
+    void changeEvent(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     class TActivity;
 
+    TStatusPanel* AddPanel(const QString& name, std::vector<TStatusPanel*>& side);
     void OnClockTimer();
+    void Arrange();
 
     TMainModule& FMain;
     TActivity* FActivity;
-    TBorder* bCalibration;
-    QLabel* lbInfo;
+    TStatusPanel* bCalibration;
     TGauge* ProgressBar;
-    QTimer ClockTimer;
-    QTimer OverloadDisplayTimeout;
-    QTimer ECalBanner;
-    bool TemperatureCelsius = true;
+    std::vector<TStatusPanel*> FLeft;
+    std::vector<TStatusPanel*> FRight;
+    QTimer FClockTimer;
+    bool FTemperatureCelsius = true;
 };

@@ -29,9 +29,9 @@ public:
     TEvent<> UpdateCalStandardKeys;
     TEvent<> UpdateDisplayKeys;
     TEvent<> UpdateGpibKeys;
-    TEvent<> UpdateQJAttenuatorKeys;
     TEvent<> UpdateSystemKeys;
-    TEvent<> OnSynthZM4800Change;
+    TEvent<> OnSynthZM4800Change;  // the reference correction
+    void UpdateAllKeys();
 
 private:
     struct TSection {

@@ -1,0 +1,100 @@
+#include <algorithm>
+#include <span>
+
+#include "display/ChannelWindow.h"
+#include "foundation/Errors.h"
+#include "ui/MainFrm.h"
+#include "ui/MainModule.h"
+
+// The channel windows: where they stand, which are shown, and what a click does.
+
+std::array<QRect, MaxChannelCount> LayoutChannelWindows(int layout, QRect area) {
+    // The windows of each row, by layout.
+    constexpr std::array<std::array<int, 4>, 10> rowsOfLayouts{
+        {{1}, {1, 1}, {2}, {1, 2}, {1, 1, 1}, {2, 2}, {1, 1, 1, 1}, {2, 2, 2}, {2, 2, 2, 2}, {3, 3, 3}}};
+    std::array<QRect, MaxChannelCount> places;
+    if (layout < 0 || layout >= static_cast<int>(rowsOfLayouts.size())) return places;
+    const std::array<int, 4>& rows = rowsOfLayouts[static_cast<size_t>(layout)];
+    // The last part takes what the division leaves.
+    const auto edge = [](int length, int parts, int i) { return i == parts ? length : i * (length / parts); };
+    const int rowCount = static_cast<int>(std::ranges::count_if(rows, [](int cells) { return cells > 0; }));
+    size_t window = 0;
+    for (int row = 0; row < rowCount; ++row) {
+        const int top = edge(area.height(), rowCount, row);
+        const int bottom = edge(area.height(), rowCount, row + 1);
+        const int cells = rows[static_cast<size_t>(row)];
+        for (int cell = 0; cell < cells; ++cell) {
+            const int left = edge(area.width(), cells, cell);
+            const int right = edge(area.width(), cells, cell + 1);
+            places[window++] = QRect(area.left() + left, area.top() + top, right - left, bottom - top);
+        }
+    }
+    return places;
+}
+
+void TMainFrm::CreateChannelWindows() {
+    FMain.ViewProperties.DrawingAllowed = [this] { return isVisible(); };
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        auto* const window = new TChannelWindow(*FMain.Channels.ChannelView(i), FMain.ViewProperties, plGraphArea);
+        window->hide();
+        window->OnMouseDown.Set([this, i] { OnChannelMouseDown(i); });
+        window->OnDblClick.Set([this, i] { OnChannelDblClick(i); });
+        window->EditingAllowed = [this] { return FRemoteState == TRemoteState::Local; };
+        FChannelWindows[static_cast<size_t>(i)] = window;
+    }
+    FMain.Channels.OnLayoutChange.Set([this] { OnGraphAreaResize(); });
+    FMain.Channels.OnActiveChange.Set([this] { ShowActiveChannel(); });
+    OnGraphAreaResize();
+    ShowActiveChannel();
+}
+
+TChannelWindow* TMainFrm::ChannelWindow(int i) const noexcept {
+    return i >= 0 && i < MaxChannelCount ? FChannelWindows[static_cast<size_t>(i)] : nullptr;
+}
+
+void TMainFrm::OnGraphAreaResize() {
+    const TChannels& channels = FMain.Channels;
+    const QRect area = plGraphArea->rect();
+    const auto places = LayoutChannelWindows(channels.ChannelLayout(), area);
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        TChannelWindow* const window = ChannelWindow(i);
+        if (!window) return;
+        if (channels.IsShown(i)) {
+            window->setGeometry(channels.ViewMaximized() ? area : places[static_cast<size_t>(i)]);
+            window->SetActiveFrame(i == channels.ActiveViewIndex());
+        }
+        window->setVisible(channels.IsShown(i));
+    }
+}
+
+void TMainFrm::ShowActiveChannel() {
+    for (int i = 0; i < MaxChannelCount; ++i) ChannelWindow(i)->SetActiveFrame(i == FMain.Channels.ActiveViewIndex());
+    FMain.KeyRefresh.RequestRangeRefresh();
+    FMain.KeyRefresh.RequestViewRefresh();
+    FMain.KeyRefresh.UpdateCalStandardKeys();
+}
+
+void TMainFrm::OnChannelMouseDown(int channel) {
+    FocusSoftKeyBar();
+    FMain.Channels.SetActiveChannel(channel);
+    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();
+}
+
+// One double click after the other leads from all channels to one, to one of its graphs, and back to all.
+void TMainFrm::OnChannelDblClick(int channel) {
+    TChannels& channels = FMain.Channels;
+    TRangeView& view = *channels.ChannelView(channel);
+    const bool graphMaximized = view.Settings().SubViewMaximized;
+    if (channels.ChannelLayout() == 0) {
+        view.SetSubViewMaximized(!graphMaximized);
+    } else if (graphMaximized) {
+        channels.SetChannelMaximized(false);
+        view.SetSubViewMaximized(false);
+    } else if (!channels.ViewMaximized()) {
+        channels.SetChannelMaximized(true);
+    } else if (view.Settings().TraceLayout != 0 || view.TraceList().Count() >= 2) {
+        view.SetSubViewMaximized(true);
+    } else {
+        channels.SetChannelMaximized(false);
+    }
+}

@@ -1,0 +1,96 @@
+#include "ui/FileKinds.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFileDialog>
+#include <QFileInfo>
+
+#include "foundation/FastIni.h"
+#include "foundation/Files.h"
+#include "foundation/StartOptions.h"
+
+namespace {
+
+struct TKindDefaults {
+    QStringView Folder;
+    QStringView Extension;
+};
+
+// By kind.
+constexpr std::array<TKindDefaults, 13> KindDefaults{{{u"Touchstone", u".s1p"},
+                                                      {u"CSV", u".csv"},
+                                                      {u"State", u".cfg"},
+                                                      {u"Image", u".png"},
+                                                      {u"Touchstone", u".s2p"},
+                                                      {u"PerformanceTest", u".fct"},
+                                                      {u"Segment", u".seg"},
+                                                      {u"Limit", u".lim"},
+                                                      {u"Limit", u".rlm"},
+                                                      {u"Cable", u".cbl"},
+                                                      {u"State", u".cal"},
+                                                      {u"CalKit", u".ckd"},
+                                                      {u"FixtureSim", u".s2p"}}};
+
+const QString Section = QStringLiteral("SavedPathes");
+
+QString KeyOfKind(size_t kind) {
+    return QStringLiteral("SavePath") + QString::number(kind);
+}
+
+QString SettingsFile() {
+    return DataFolder(u"System") + QStringLiteral("Setup.dat");
+}
+
+QString WithSlash(const QString& folder) {
+    return folder.endsWith(u'/') ? folder : folder + u'/';
+}
+
+}  // namespace
+
+QString TFileKinds::GetKindFolder(TFileKind kind) const {
+    const size_t i = static_cast<size_t>(kind);
+    const QString& last = FKindFolders[i];
+    return !last.isEmpty() && QFileInfo(last).isDir() ? WithSlash(last) : DataFolder(KindDefaults[i].Folder);
+}
+
+void TFileKinds::SetKindFolder(TFileKind kind, const QString& folder) {
+    const size_t i = static_cast<size_t>(kind);
+    const QString chosen = QDir::cleanPath(folder);
+    if (WithSlash(chosen) != DataFolder(KindDefaults[i].Folder) && QFileInfo(chosen).isDir()) FKindFolders[i] = chosen;
+}
+
+QString TFileKinds::GetKindExtension(TFileKind kind) {
+    return KindDefaults[static_cast<size_t>(kind)].Extension.toString();
+}
+
+void TFileKinds::LoadSavedPaths() {
+    const TFastIni ini(SettingsFile());
+    for (size_t i = 0; i < FKindFolders.size(); ++i) FKindFolders[i] = ini.ReadString(Section, KeyOfKind(i), {});
+}
+
+void TFileKinds::SaveSavedPaths() const {
+    TFastIni ini(SettingsFile());
+    ini.EraseSection(Section);
+    for (size_t i = 0; i < FKindFolders.size(); ++i)
+        IniWriteStringIfNotDefault(ini, Section, KeyOfKind(i), FKindFolders[i], {});
+    ini.UpdateFile();
+}
+
+QStringList TFileKinds::ListFiles(const QString& folder, const QString& mask) {
+    QDir().mkpath(folder);
+    return QDir(folder).entryList({mask}, QDir::Files, QDir::Name);
+}
+
+QString TFileKinds::AskFile(TFileKind kind, const QString& filter, bool save) {
+    if (StartOptions().HiddenMode) return {};
+    const QString folder = GetKindFolder(kind);
+    QDir().mkpath(folder);
+    QFileDialog dialog(QApplication::activeWindow(), {}, folder, filter);
+    dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+    dialog.setDefaultSuffix(GetKindExtension(kind).mid(1));
+    if (dialog.exec() != QDialog::Accepted) return {};
+    const QString name = dialog.selectedFiles().value(0);
+    SetKindFolder(kind, QFileInfo(name).path());
+    return name;
+}

@@ -1,0 +1,170 @@
+#include "ui/MainFrm.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QGridLayout>
+#include <QMenuBar>
+#include <QSplitter>
+#include <QStackedWidget>
+#include <QWindow>
+#include <cstdio>
+
+#include "controls/ControlLook.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "display/ChannelWindow.h"
+#include "foundation/Errors.h"
+#include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "ui/MainModule.h"
+#include "ui/StatusBar.h"
+#include "ui/keys/KeyUnits.h"
+
+namespace {
+
+constexpr int CellarHeight = 150;
+const QString RootBar = QStringLiteral("bbMain");
+
+void SetGround(QWidget& widget, QPalette::ColorRole role) {
+    QPalette colors = PanelPalette();
+    colors.setColor(QPalette::Window, colors.color(role));
+    widget.setPalette(colors);
+    widget.setAutoFillBackground(true);
+}
+
+}  // namespace
+
+TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
+    setObjectName(QStringLiteral("MainFrm"));
+    auto* const splitter = new QSplitter(Qt::Vertical);
+    splitter->setObjectName(QStringLiteral("CellarSplitter"));
+    splitter->setChildrenCollapsible(false);
+    pnLeftFrame = splitter;
+    plGraphArea = new QWidget;
+    plGraphArea->setObjectName(QStringLiteral("plGraphArea"));
+    plGraphArea->setMinimumSize(200, 120);
+    plGraphArea->installEventFilter(this);
+    SetGround(*plGraphArea, QPalette::Window);
+    Cellar = new QStackedWidget;
+    Cellar->setObjectName(QStringLiteral("Cellar"));
+    SetGround(*Cellar, QPalette::Mid);
+    Cellar->hide();
+    splitter->addWidget(plGraphArea);
+    splitter->addWidget(Cellar);
+    splitter->setStretchFactor(0, 1);
+    splitter->setSizes({10 * CellarHeight, CellarHeight});
+
+    SoftKeyBar = new QWidget;
+    SoftKeyBar->setObjectName(QStringLiteral("SoftKeyBar"));
+    SetGround(*SoftKeyBar, QPalette::Mid);
+
+    auto* const areas = new QWidget;
+    BottomBar = new TStatusBar(main, areas);
+    auto* const grid = new QGridLayout(areas);
+    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setSpacing(0);
+    grid->addWidget(pnLeftFrame, 0, 0);
+    grid->addWidget(SoftKeyBar, 0, 1);
+    grid->addWidget(BottomBar, 1, 0, 1, 2);
+    grid->setColumnStretch(0, 1);
+    grid->setRowStretch(0, 1);
+    setCentralWidget(areas);
+    UpdateCaption();
+}
+
+TMainFrm::~TMainFrm() {
+    FMain.Channels.OnLayoutChange.Clear();
+    FMain.Channels.OnActiveChange.Clear();
+    FMain.ViewProperties.DrawingAllowed = {};
+}
+
+void TMainFrm::CreateMenus() {
+    AddKeyUnits(FMain);
+    Keys.Load(*SoftKeyBar);
+    for (const QString& problem : Keys.Problems()) std::fprintf(stderr, "%s\n", problem.toUtf8().constData());
+    Keys.Bar(RootBar).SetTopmost();
+}
+
+// ---- Tables below the channels
+
+void TMainFrm::ShowTable(QWidget& frame) {
+    if (Cellar->indexOf(&frame) < 0) Cellar->addWidget(&frame);
+    Cellar->setCurrentWidget(&frame);
+    Cellar->show();
+}
+
+void TMainFrm::HideTable() {
+    Cellar->hide();
+}
+
+// ---- Look
+
+void TMainFrm::ApplyDisplaySettings() {
+    const TViewProperties& settings = FMain.ViewProperties;
+    const QFont font(settings.ButtonFontName(), settings.ButtonFontSize());
+    if (font != QApplication::font()) QApplication::setFont(font);
+    SoftKeyBar->setFixedWidth(QFontMetrics(font).horizontalAdvance(QStringLiteral("Hhhhhhhh Hhhhhhhh")) + 16);
+    menuBar()->setVisible(!settings.HideMenuBar() && !menuBar()->actions().isEmpty());
+    setWindowState(windowState().setFlag(Qt::WindowFullScreen, settings.FullScreen()));
+    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();
+}
+
+void TMainFrm::SetDisableFrequencyLabel(bool on) {
+    FMain.ViewProperties.Flags.DisableFrequencyLabel = on;
+    ApplyDisplaySettings();
+    FMain.KeyRefresh.RequestViewRefresh();
+}
+
+void TMainFrm::SetFixedGrid(bool on) {
+    FMain.ViewProperties.Flags.FixedGrid = on;
+    ApplyDisplaySettings();
+    FMain.KeyRefresh.RequestViewRefresh();
+}
+
+void TMainFrm::UpdateCaption() {
+    const TDevice& device = FMain.Instrument.Device;
+    QString title = device.ModelCaption() + QStringLiteral("  v") + device.SoftwareVersion();
+    if (device.DemoMode()) title += QStringLiteral("  ") + TranslateText(QStringLiteral("(Demo Mode)"));
+    if (device.AnalyzerSerial() != 0) title += QStringLiteral("  ") + device.AnalyzerSerialText() + u'*';
+    setWindowTitle(title.trimmed());
+}
+
+// ---- Window
+
+void TMainFrm::ShowMainWindow() {
+    show();
+    raise();
+    activateWindow();
+}
+
+void TMainFrm::HideMainWindow() {
+    hide();
+}
+
+void TMainFrm::showEvent(QShowEvent* event) {
+    QMainWindow::showEvent(event);
+    // Keys pass here before they reach the control that has the focus.
+    windowHandle()->installEventFilter(this);
+    FMain.KeyRefresh.RequestScannerRefresh();
+    FMain.KeyRefresh.RequestRangeRefresh();
+    FMain.KeyRefresh.RequestViewRefresh();
+    FMain.KeyRefresh.UpdateSystemKeys();
+}
+
+void TMainFrm::closeEvent(QCloseEvent* event) {
+    // The program ends in order first, and takes the window with it.
+    event->ignore();
+    GuardedEvent([this] { FMain.ProgramRun.ExitProgram(); });
+}
+
+bool TMainFrm::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == plGraphArea) {
+        if (event->type() == QEvent::Resize) OnGraphAreaResize();
+    } else if (watched == windowHandle() && event->type() == QEvent::KeyPress) {
+        bool taken = false;
+        GuardedEvent([&] { taken = FormKeyDown(static_cast<QKeyEvent&>(*event)); });
+        if (taken) return true;
+    }
+    return QMainWindow::eventFilter(watched, event);
+}

@@ -1,0 +1,54 @@
+#include <QKeyEvent>
+#include <QMenuBar>
+
+#include "controls/VxlButton.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "foundation/StartOptions.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainFrm.h"
+#include "ui/MainModule.h"
+
+// Who may work the instrument, and the keyboard's way to the soft keys.
+
+void TMainFrm::SetRemoteState(TRemoteState state) {
+    if (state == FRemoteState) return;
+    FRemoteState = state;
+    if (StartOptions().HiddenMode) return;
+    const bool local = state == TRemoteState::Local;
+    Keys.Bar(local ? QStringLiteral("bbMain") : QStringLiteral("bbRemoteState")).SetTopmost();
+    Keys.Key(QStringLiteral("btRemoteState1")).SetEnabled(state == TRemoteState::Remote);
+    pnLeftFrame->setEnabled(local);
+    menuBar()->setEnabled(local);
+}
+
+void TMainFrm::PressSoftKey(int n) {
+    TVxlButtonBar* const bar = TVxlButtonBar::TopmostBar(*SoftKeyBar);
+    if (!bar) return;
+    if (n == 0)
+        bar->TopButton().Click();
+    else if (TVxlSpeedButton* const key = bar->GetButtonAtPos(n))
+        key->Execute();
+}
+
+void TMainFrm::FocusSoftKeyBar() {
+    if (TVxlButtonBar* const bar = TVxlButtonBar::TopmostBar(*SoftKeyBar)) bar->FocusTopKey();
+}
+
+// True for a key that nobody else gets.
+bool TMainFrm::FormKeyDown(const QKeyEvent& event) {
+    const Qt::KeyboardModifiers modifiers = event.modifiers() & ~Qt::KeypadModifier;
+    // Many window managers keep some of the keys with Alt for themselves; Ctrl does the same.
+    const bool softKey = (modifiers == Qt::AltModifier || modifiers == Qt::ControlModifier) &&
+                         event.key() >= Qt::Key_F1 && event.key() <= Qt::Key_F12;
+    if (FRemoteState == TRemoteState::Locked) return true;
+    if (FRemoteState == TRemoteState::Remote && !(softKey && event.key() == Qt::Key_F2)) return true;
+
+    TScannerModule& module = FMain.ScannerModule;
+    if (event.key() == Qt::Key_Escape && module.Wait.IsWaiting() && !module.Scanner.ForceInternalTrigger()) {
+        module.Wait.Cancel(true);
+        return true;
+    }
+    if (softKey) PressSoftKey(event.key() - Qt::Key_F1);
+    return softKey;
+}

@@ -1,0 +1,231 @@
+#include "ui/ProgramRun.h"
+
+#include <QApplication>
+#include <QFile>
+#include <QTimer>
+#include <chrono>
+#include <cstdio>
+#include <thread>
+
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "foundation/ProgramServices.h"
+#include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
+#include "foundation/Waits.h"
+#include "instrument/Instrument.h"
+#include "model/CalKits.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "ui/MainModule.h"
+#include "ui/MessageBoxes.h"
+#include "ui/RemoteServer.h"
+#include "ui/StatusBar.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Between the stages of the start the window is painted and takes its first events.
+constexpr auto StageDelay = 10ms;
+
+QString LastState() {
+    return DataFolder(u"State") + QStringLiteral("Last.cfg");
+}
+
+void PrintHowToConnect(const TRemoteServer& server) {
+    if (server.Enabled())
+        std::printf("PELDO runs without a window. SCPI clients connect to port %d.\n", server.SocketPort());
+    else
+        std::printf("PELDO runs without a window, and no remote access is on. Start it with EnableSocket:5025.\n");
+    std::fflush(stdout);
+}
+
+}  // namespace
+
+// ---- Start
+
+void TProgramRun::Start() {
+    GuardedEvent([this] { FDemo.Load(); });
+    GuardedEvent([this] { FMain.FileKinds.LoadSavedPaths(); });
+    GuardedEvent([this] {
+        TMainFrm& window = FMain.MainFrm;
+        const TViewProperties& settings = FMain.ViewProperties;
+        window.setGeometry(settings.Left, settings.Top, settings.Width, settings.Height);
+        window.ApplyDisplaySettings();
+        if (StartOptions().HiddenMode) return;
+        ShowErrors(window);
+        window.ShowMainWindow();
+        window.FocusSoftKeyBar();
+    });
+    QTimer::singleShot(StageDelay, &FMain.MainFrm, [this] { DelayCreateView(); });
+}
+
+void TProgramRun::DelayCreateView() {
+    GuardedEvent([this] { StartTask(FMain.Instrument.SyntZM4800.BuildTables()); });
+    GuardedEvent([this] { FMain.MainFrm.CreateChannelWindows(); });
+    ConnectEvents();
+    GuardedEvent([this] {
+        if (FMain.Instrument.Device.AutoSave && QFile::exists(LastState())) FMain.StateFiles.ReadState(LastState());
+    });
+    FStateLoaded = true;
+    GuardedEvent([this] {
+        if (!FMain.RemoteServer) return;
+        FServerLoaded = true;
+        FMain.RemoteServer->LoadSettings();
+        if (StartOptions().HiddenMode) PrintHowToConnect(*FMain.RemoteServer);
+    });
+    GuardedEvent([this] {
+        FMain.InstrumentStatus.OnScannerNotReady();
+        FMain.KeyRefresh.UpdateAllKeys();
+    });
+    QTimer::singleShot(StageDelay, &FMain.MainFrm, [this] { StartTask(Connect()); });
+}
+
+QCoro::Task<> TProgramRun::Connect() {
+    FMain.MainFrm.BottomBar->StartClock();
+    const bool demo = co_await FDemo.Decide();
+    if (demo) FMain.MainFrm.UpdateCaption();
+    TMeasureList& traces = FMain.Channels.ActiveTraceList();
+    if (demo && !FMain.Instrument.Device.AutoSave && traces.Count() == 1)
+        traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::MLOG);
+    FMain.ScannerModule.Scanner.Connect();
+}
+
+// ---- Events of the folders below
+
+void TProgramRun::ConnectEvents() {
+    TScanner& scanner = FMain.ScannerModule.Scanner;
+    TInstrumentStatus& status = FMain.InstrumentStatus;
+    TKeyRefresh& refresh = FMain.KeyRefresh;
+    scanner.OnReady.Set([&status] { status.OnScannerReady(); });
+    scanner.OnNotReady.Set([&status] { status.OnScannerNotReady(); });
+    scanner.OnLoading.Set([&status] { status.OnScannerLoading(); });
+    scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
+    scanner.OnOverload.Set([&status] { status.OnOverload(); });
+    scanner.OnChange.Set([&refresh] { refresh.RequestScannerRefresh(); });
+    scanner.OnNewHardware.Set([this] { OnNewHardware(); });
+
+    TSweepWait& wait = FMain.ScannerModule.Wait;
+    wait.OnProgress.Set([this](const QString& title, int position, int maximum) {
+        FMain.MainFrm.BottomBar->ShowProgress(title, position, maximum);
+    });
+    wait.OnCancelled.Set([] { QApplication::beep(); });
+
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        TRangeView& view = *FMain.Channels.ChannelView(i);
+        view.Range().OnChange.Set([&refresh] { refresh.RequestRangeRefresh(); });
+        view.OnChange.Set([&refresh] { refresh.RequestViewRefresh(); });
+        view.OnCalibrationChange.Set([&refresh] { refresh.UpdateCalStandardKeys(); });
+    }
+    FMain.Instrument.SyntZM4800.OnChange.Set([&refresh] { refresh.OnSynthZM4800Change(); });
+    FMain.CalKitsModule.OnChange.Set([&refresh] { refresh.UpdateCalKitKeys(); });
+    FMain.StateFiles.OnChange.Set([&refresh] { refresh.UpdateSystemKeys(); });
+    FMain.ViewProperties.OnChange.Set([this] {
+        FMain.MainFrm.ApplyDisplaySettings();
+        FMain.KeyRefresh.UpdateDisplayKeys();
+    });
+    if (FMain.RemoteServer) FMain.RemoteServer->OnChange.Set([&refresh] { refresh.UpdateGpibKeys(); });
+}
+
+void TProgramRun::DisconnectEvents() {
+    TScanner& scanner = FMain.ScannerModule.Scanner;
+    for (TEvent<>* const event :
+         {&scanner.OnReady, &scanner.OnNotReady, &scanner.OnLoading, &scanner.OnSweepDone, &scanner.OnOverload,
+          &scanner.OnChange, &scanner.OnNewHardware, &FMain.ScannerModule.Wait.OnCancelled,
+          &FMain.Instrument.SyntZM4800.OnChange, &FMain.CalKitsModule.OnChange, &FMain.StateFiles.OnChange,
+          &FMain.ViewProperties.OnChange})
+        event->Clear();
+    FMain.ScannerModule.Wait.OnProgress.Clear();
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        TRangeView& view = *FMain.Channels.ChannelView(i);
+        view.Range().OnChange.Clear();
+        view.OnChange.Clear();
+        view.OnCalibrationChange.Clear();
+    }
+    if (FMain.RemoteServer) FMain.RemoteServer->OnChange.Clear();
+}
+
+// ---- End
+
+void TProgramRun::ExitProgram() {
+    QCoreApplication::exit();
+}
+
+void TProgramRun::FinalizeMainWindow() {
+    if (std::exchange(FFinalized, true)) return;
+    TScanner& scanner = FMain.ScannerModule.Scanner;
+    TDevice& device = FMain.Instrument.Device;
+    const bool connected = scanner.Connected();
+    const bool fullScreen = FMain.ViewProperties.FullScreen();
+    const QRect bounds = FMain.MainFrm.geometry();
+
+    // Whoever ends the program sees it go at once.
+    GuardedEvent([&] { FMain.MainFrm.hide(); });
+    SetErrorReporter({});
+    if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->Suspend(); });
+    GuardedEvent([&] {
+        if (device.Kind() == TModelKind::QJ)
+            StartTask(scanner.SetStandby(true));
+        else
+            scanner.AbortSweep();
+    });
+    EndAllWaits();
+    // The instrument takes its last commands.
+    if (connected) std::this_thread::sleep_for(100ms);
+    DisconnectEvents();
+
+    GuardedEvent([&] {
+        if (device.ModelChanged())
+            QFile::remove(LastState());
+        else if (device.AutoSave && FStateLoaded)
+            FMain.StateFiles.WriteState(LastState());
+    });
+    GuardedEvent([&] { FMain.FileKinds.SaveSavedPaths(); });
+    if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->SaveSettings(); });
+    GuardedEvent([&] {
+        TViewProperties& settings = FMain.ViewProperties;
+        if (!fullScreen && !StartOptions().HiddenMode) {
+            settings.Left = bounds.left();
+            settings.Top = bounds.top();
+            settings.Width = bounds.width();
+            settings.Height = bounds.height();
+        }
+        settings.Save();
+    });
+    GuardedEvent([&] { FDemo.Save(); });
+    GuardedEvent([&] { device.SaveSettings(); });
+    GuardedEvent([&] { scanner.CloseLink(); });
+}
+
+// ---- New start
+
+bool TProgramRun::RestartProgramFor(const std::function<void()>& change) {
+    if (!RestartProgram()) return false;
+    // From here on the new program waits for the end of this one, which saves what is changed now.
+    GuardedEvent(change);
+    ExitProgram();
+    return true;
+}
+
+void TProgramRun::OnNewHardware() {
+    // The message waits for the user, and the link that reports must not wait with it.
+    CallOnMain([this] { RestartForHardware(); });
+}
+
+void TProgramRun::RestartForHardware() {
+    const bool silent = StartOptions().RestartMessageOff;
+    if (!silent)
+        AskUser({.Text = TranslateText(QStringLiteral("New network analyzer hardware detected.")) + u'\n' +
+                         TranslateText(QStringLiteral("Restarting the program...")),
+                 .Caption = TranslateText(QStringLiteral("Warning")),
+                 .Icon = QMessageBox::Warning});
+    // Where settings cannot be saved, the new program would find new hardware again, and so on for ever.
+    qputenv("PELDO_MODEL", QByteArray::number(FMain.Instrument.Device.ModelIndex()));
+    if (RestartProgramFor([] {})) return;
+    qunsetenv("PELDO_MODEL");
+    if (!silent)
+        AskUser({.Text = TranslateText(QStringLiteral("Restarting is Fail")),
+                 .Caption = TranslateText(QStringLiteral("Error")),
+                 .Icon = QMessageBox::Critical});
+}
