@@ -81,7 +81,6 @@ TMainFrm::~TMainFrm() {
 
 void TMainFrm::CreateMenus() {
     AddKeyUnits(FMain);
-    Keys.Load(*SoftKeyBar);
     for (const QString& problem : Keys.Problems()) std::fprintf(stderr, "%s\n", problem.toUtf8().constData());
     Keys.Bar(RootBar).SetTopmost();
 }
