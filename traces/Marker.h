@@ -98,8 +98,8 @@ private:
     TMarkerList& FList;
     int FNumber;
     const uint64_t FId;
-    double FArgument = 0;
     double FRelativeX = 0.5;
+    double FArgument;  // follows from it at first
     TSearchType FMarkerSearch = TSearchType::Maximum;
     bool FTracking = false;
     bool FSearchRangeOn = false;
