@@ -80,13 +80,12 @@ public:
     }
 
     QString Text(int column, int row) const {
-        if (OnGetText && column >= FixedColumns && row >= FixedRows) {
-            QString text;
+        QString text;
+        if (row >= 0 && column >= 0 && static_cast<size_t>(row) < FTexts.size())
+            text = FTexts[static_cast<size_t>(row)].value(column);
+        if (OnGetText && row >= FixedRows && (column >= FixedColumns || text.isEmpty()))
             GuardedEvent([&] { text = OnGetText(column, row); });
-            return text;
-        }
-        if (row < 0 || column < 0 || static_cast<size_t>(row) >= FTexts.size()) return {};
-        return FTexts[static_cast<size_t>(row)].value(column);
+        return text;
     }
 
     void SetText(int column, int row, const QString& text) {

@@ -22,7 +22,8 @@ public:
     // Every typed character, and Enter as 13. An editor that is opened here on a digit, "-", "." or "," starts with it.
     TEvent<QChar> OnKeyPress;
 
-    // For long tables: the texts of the data cells, asked for only when they are painted.
+    // For long tables: the texts of the data cells, and of row titles that were not set, asked for only when they are
+    // painted.
     void SetOnGetText(std::function<QString(int column, int row)> getText);
 
     int ColCount() const noexcept;
