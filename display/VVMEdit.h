@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QFrame>
+#include <QString>
+#include <vector>
 
 class TBorder;
 class TEmiStringGrid;
@@ -22,9 +24,15 @@ public:
 private:
     QString CellText(int column, int row) const;
 
+    struct TColumn {
+        QString Title;
+        double (TRangeView::*Value)(int reading) const;
+    };
+
     TViewProperties& FProperties;
     TRangeView* FView = nullptr;
     TBorder* OutterBorder;
     TBorder* InnerBorder;
+    std::vector<TColumn> FColumns;  // behind that of the numbers
     int FShownCount = 0;
 };

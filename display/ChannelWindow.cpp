@@ -1,0 +1,73 @@
+#include "display/ChannelWindow.h"
+
+#include <QVBoxLayout>
+
+#include "controls/Border.h"
+#include "controls/ControlLook.h"
+#include "display/DrawingPlane.h"
+#include "display/ViewProperties.h"
+
+namespace {
+
+constexpr int PaintInterval = 40;  // ms
+constexpr TColor ActiveFrame = 0xC8D4D8;
+constexpr TColor InactiveFrame = 0x787F82;
+
+}  // namespace
+
+TChannelWindow::TChannelWindow(TRangeView& view, TViewProperties& properties, QWidget* parent)
+    : QFrame(parent),
+      FView(view),
+      FProperties(properties),
+      FBorder1(new TBorder(this)),
+      FBorder2(new TBorder(FBorder1)),
+      FDrawingPlane(new TDrawingPlane(*this)) {
+    setObjectName(QStringLiteral("View") + QString::number(view.Index()));
+    for (const auto& [outer, inner] :
+         {std::pair<QWidget*, QWidget*>(this, FBorder1), {FBorder1, FBorder2}, {FBorder2, FDrawingPlane}}) {
+        auto* const layout = new QVBoxLayout(outer);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->addWidget(inner);
+    }
+    FBorder1->SetBorderWidth(2);
+    FBorder2->SetBorderWidth(2);
+    FBorder2->SetBorderDirection(bdDown);
+    SetActiveFrame(false);
+
+    FUpdateWatchDog.setSingleShot(true);
+    connect(&FUpdateWatchDog, &QTimer::timeout, this, &TChannelWindow::Redraw);
+    view.OnRedraw.Set([this] { RequestRedraw(); });
+    view.OnRepaintNow.Set([this] {
+        if (isVisible()) FDrawingPlane->RepaintNow();
+    });
+    view.OnEditMarker.Set(
+        [this](TMeasurement& trace, TMarker* marker) { FDrawingPlane->EditMarkerStimulus(trace, marker); });
+}
+
+TChannelWindow::~TChannelWindow() {
+    FView.OnRedraw.Clear();
+    FView.OnRepaintNow.Clear();
+    FView.OnEditMarker.Clear();
+}
+
+void TChannelWindow::SetActiveFrame(bool active) {
+    QPalette colors = palette();
+    colors.setColor(QPalette::Window, ToQColor(active ? ActiveFrame : InactiveFrame));
+    setPalette(colors);
+}
+
+// One paint at once, and one for all requests of the next 40 ms.
+void TChannelWindow::RequestRedraw() {
+    if (!isVisible() || !FProperties.UpdateEnabled() || FUpdateWatchDog.isActive()) return;
+    const qint64 wait = FLastPaint.isValid() ? PaintInterval - FLastPaint.elapsed() : 0;
+    if (wait <= 0)
+        Redraw();
+    else
+        FUpdateWatchDog.start(static_cast<int>(wait));
+}
+
+void TChannelWindow::Redraw() {
+    if (!isVisible()) return;
+    FLastPaint.start();
+    FDrawingPlane->Invalidate();
+}

@@ -1,0 +1,267 @@
+#include "display/ChartGrid.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "controls/ControlLook.h"
+#include "display/AxisLabels.h"
+#include "display/DrawingPlane.h"
+#include "display/ViewProperties.h"
+#include "foundation/TextConversions.h"
+#include "model/Range.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+namespace {
+
+// Draws level and upright lines on whole device pixels: all equally sharp and wide at every scale of the screen.
+class TLineDrawer {
+public:
+    TLineDrawer(QPainter& painter, double width, double ratio) noexcept
+        : FPainter(painter), FRatio(ratio), FWidth(std::max(1, RoundToInt(width * ratio))) {}
+
+    // The line goes through the middle of the pixel.
+    void Level(int y, int left, int right, TColor color) const {
+        Fill(Begin(left), Middle(y), Begin(right) - Begin(left), FWidth, color);
+    }
+    void Upright(int x, int top, int bottom, TColor color) const {
+        Fill(Middle(x), Begin(top), FWidth, Begin(bottom) - Begin(top), color);
+    }
+    void Frame(const QRect& place, TColor color) const {  // its right and bottom edge included
+        Level(place.top(), place.left(), RightOf(place) + 1, color);
+        Level(BottomOf(place), place.left(), RightOf(place) + 1, color);
+        Upright(place.left(), place.top(), BottomOf(place) + 1, color);
+        Upright(RightOf(place), place.top(), BottomOf(place) + 1, color);
+    }
+
+private:
+    int Begin(int logical) const { return RoundToInt(logical * FRatio); }
+    int Middle(int logical) const { return ToInt(std::floor((logical + 0.5) * FRatio - FWidth / 2.0 + 0.5)); }
+    void Fill(int x, int y, int width, int height, TColor color) const {
+        FPainter.fillRect(QRectF(x / FRatio, y / FRatio, width / FRatio, height / FRatio), ToQColor(color));
+    }
+
+    QPainter& FPainter;
+    double FRatio;
+    int FWidth;
+};
+
+void DrawSmithCircles(QPainter& painter, QPointF centre, double unit, bool all, bool mirrored) {
+    const double side = mirrored ? -1 : 1;
+    const auto place = [&](double x, double y) { return centre + QPointF(side * x * unit, -y * unit); };
+    for (const double r : SmithCircles)
+        if (all || r == 0 || r == 1) painter.drawEllipse(place(r / (1 + r), 0), unit / (1 + r), unit / (1 + r));
+    painter.drawLine(place(-1, 0), place(1, 0));
+    if (!all) return;
+    for (const double reactance : {0.2, 0.5, 1.0, 2.0, 5.0})
+        for (const double x : {reactance, -reactance}) {
+            // From the open end of the chart to the rim, seen from the centre of the circle.
+            const double radius = 1 / std::abs(x);
+            const QPointF rim((x * x - 1) / (x * x + 1), 2 * x / (x * x + 1));
+            const double from = std::atan2(-1 / x, 0.0);
+            double sweep = std::atan2(rim.y() - 1 / x, rim.x() - 1) - from;
+            while (sweep > std::numbers::pi) sweep -= 2 * std::numbers::pi;
+            while (sweep < -std::numbers::pi) sweep += 2 * std::numbers::pi;
+            QPolygonF arc;
+            const int steps = 48;
+            for (int i = 0; i <= steps; ++i) {
+                const double angle = from + sweep * i / steps;
+                arc.append(place(1 + radius * std::cos(angle), 1 / x + radius * std::sin(angle)));
+            }
+            painter.drawPolyline(arc);
+        }
+}
+
+void DrawPolarCircles(QPainter& painter, QPointF centre, double radius) {
+    for (int k = 1; k <= 5; ++k) painter.drawEllipse(centre, k * radius / 5, k * radius / 5);
+    for (int degrees = 0; degrees < 180; degrees += 30) {
+        const double angle = degrees * std::numbers::pi / 180;
+        const QPointF end(radius * std::cos(angle), radius * std::sin(angle));
+        painter.drawLine(centre - end, centre + end);
+    }
+}
+
+void DrawChartGrid(QPainter& painter, const TGraphGrid& grid, const TChartLook& look, double ratio) {
+    const TChartSquare square(grid.Plot);
+    const QPointF centre = QPointF(square.Centre) + QPointF(0.5, 0.5);
+    painter.save();
+    painter.setClipRect(square.Rect().adjusted(0, 0, 1, 1));
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(ToQColor(look.Grid), std::max(look.GridWidth, 1 / ratio)));
+    if (grid.Kind == TChartKind::Polar)
+        DrawPolarCircles(painter, centre, square.Radius);
+    else
+        DrawSmithCircles(painter, centre, grid.Unit, square.Radius >= 3 * look.LineHeight(),
+                         grid.Kind == TChartKind::Admittance);
+    painter.restore();
+}
+
+const TUnitTable& UnitsOf(TTraceAxis::TUnit unit) noexcept {
+    switch (unit) {
+        case TTraceAxis::TUnit::Dbm:
+            return Units().PowerDbmUnits;
+        case TTraceAxis::TUnit::Milliseconds:
+        case TTraceAxis::TUnit::Nanoseconds:
+            return Units().TimeUnits;
+        case TTraceAxis::TUnit::Metres:
+            return Units().MetricLengthUnits;
+        case TTraceAxis::TUnit::Feet:
+            return Units().ImperialLengthUnits;
+        case TTraceAxis::TUnit::MHz:
+            break;
+    }
+    return Units().FrequencyUnits;
+}
+
+}  // namespace
+
+void DrawGrid(QPainter& painter, const TGraphGrid& grid, const TChartLook& look, double ratio) {
+    if (!grid.Frame.isEmpty()) TLineDrawer(painter, 1, ratio).Frame(grid.Frame.adjusted(0, 0, -1, -1), grid.FrameColor);
+    if (grid.Kind == TChartKind::None) return;
+    if (grid.Kind != TChartKind::Rectangular) return DrawChartGrid(painter, grid, look, ratio);
+
+    const TLineDrawer lines(painter, look.GridWidth, ratio);
+    const QRect& plot = grid.Plot;
+    for (const int y : grid.Rows) lines.Level(y, plot.left(), RightOf(plot), look.Grid);
+    for (const int x : grid.Columns) lines.Upright(x, plot.top(), BottomOf(plot), look.Grid);
+    lines.Frame(plot, look.Grid);
+    if (grid.ReferenceRow >= 0)
+        lines.Level(grid.ReferenceRow, plot.left(), RightOf(plot) + 1, BlendColors(look.Font, look.Grid, 127));
+
+    painter.fillRect(grid.AxisStrip, ToQColor(look.XAxis));
+    painter.setFont(look.ChartFont());
+    const int ascent = QFontMetrics(painter.font()).ascent();
+    for (const TGraphGrid::TLabel& label : grid.Labels) {
+        painter.setPen(ToQColor(label.Color));
+        painter.drawText(label.Place + QPoint(0, ascent), label.Text);
+    }
+}
+
+int TDrawingPlane::StimulusToPixel(const TSubView& graph, const TMeasurement& trace, double stimulus) const {
+    return graph.PlotRect.left() + RoundToInt(graph.PlotRect.width() * trace.FractionAtStimulus(stimulus));
+}
+
+int TDrawingPlane::ValueToPixel(const TSubView& graph, const TMeasurement& trace, double value) const {
+    const int height = graph.PlotRect.height();
+    const double y = (trace.GetTopValue() - value) / trace.GetFullScale() * height;
+    return graph.PlotRect.top() + (std::isnan(y) ? height : RoundToInt(Limit(y, -1.0, height + 1.0)));
+}
+
+void TDrawingPlane::LayoutGrid(const TSubView& graph, TGraphGrid& grid) {
+    const TMeasurement& trace = *graph.ActiveTrace();
+    const QRect& plot = graph.PlotRect;
+    grid.Plot = plot;
+    if (trace.IsSmithOrPolarFormat()) {
+        const TTraceFormat format = trace.Settings().TraceFormat;
+        grid.Kind = format >= TTraceFormat::PLIN   ? TChartKind::Polar
+                    : format == TTraceFormat::SADM ? TChartKind::Admittance
+                                                   : TChartKind::Impedance;
+        grid.Unit = TChartSquare(plot).Radius / trace.GetFullScale();
+        return;
+    }
+    grid.Kind = TChartKind::Rectangular;
+    grid.AxisStrip = graph.StimulusAxisRect;
+
+    const int divisions = FView.Settings().Divisions;
+    const auto row = [&](int k) { return plot.top() + RoundToInt(static_cast<double>(k) * plot.height() / divisions); };
+    for (int k = 1; k < divisions; ++k) grid.Rows.push_back(row(k));
+    grid.ReferenceRow = row(Limit(trace.GetRefPosition(), 0, divisions));
+
+    const int step = LabelStep(divisions, plot.height(), FLineHeight);
+    if (graph.ValueAxisRect.left() < plot.left() && step > 0) {
+        const QStringList labels = ValueLabels(trace.GetTopValue(), trace.GetScaleDiv(), divisions);
+        const TColor color = FLook.Main[static_cast<size_t>(trace.Index() & 7)];
+        QString above;
+        // The reference line has a label.
+        for (int k = trace.GetRefPosition() % step; k <= divisions; k += step) {
+            if (labels[k] == above) continue;
+            above = labels[k];
+            const int y = Limit(row(k) - FLineHeight / 2, plot.top(), BottomOf(plot) + 1 - FLineHeight);
+            grid.Labels.push_back({QPoint(plot.left() - 4 - TextWidth(above), y), above, color});
+        }
+    }
+
+    const TTraceAxis axis = trace.Axis();
+    const TStimulusAxis marked{trace.StimulusToSI(axis.First), trace.StimulusToSI(axis.Last), UnitsOf(axis.Unit),
+                               axis.Scale == TTraceAxis::TScale::Logarithmic, [&](double si) {
+                                   return axis.Unit == TTraceAxis::TUnit::MHz
+                                              ? FrequencyText(si * 1e-6)
+                                              : trace.StimulusToText(0, trace.StimulusFromSI(si));
+                               }};
+    const TAxisMarks marks = FProperties.Flags.FixedGrid ? FixedMarks(marked, plot.width(), FCharWidth)
+                                                         : RoundMarks(marked, plot.width(), FCharWidth);
+    for (const int x : marks.Lines) grid.Columns.push_back(plot.left() + x);
+    if (graph.StimulusAxisRect.isEmpty()) return;
+    for (const TAxisLabel& label : marks.Labels)
+        grid.Labels.push_back({QPoint(plot.left() + label.Left, graph.StimulusAxisRect.top()), label.Text, FLook.Font});
+}
+
+void TDrawingPlane::LayoutHandles(const TSubView& graph) {
+    const QRect& plot = graph.PlotRect;
+    std::vector<int> rows;
+    for (TMeasurement* const trace : graph.Traces) {
+        if (trace->Settings().TraceDisplay == TTraceDisplay::None || trace->IsSmithOrPolarFormat()) continue;
+        const int half = FLineHeight / 2 - 1;
+        if (plot.height() < 2 * half) break;
+        const double place = static_cast<double>(trace->GetRefPosition()) * plot.height() / FView.Settings().Divisions;
+        const int y = Limit(plot.top() + RoundToInt(place), plot.top() + half, BottomOf(plot) - half);
+        // Those of other traces at the same height stand nearer to the sides.
+        const auto near = [&](int row) { return std::abs(row - y) < FLineHeight; };
+        const int inset = 1 + static_cast<int>(std::ranges::count_if(rows, near)) * (FCharWidth + 1);
+        rows.push_back(y);
+        const QRect left(plot.left() + inset, y - half, FCharWidth, 2 * half);
+        trace->RefPositionHandle = {left, left.translated(plot.width() - 2 * inset - FCharWidth + 1, 0)};
+    }
+
+    TMeasurement& trace = *graph.ActiveTrace();
+    const TTraceSettings& settings = trace.Settings();
+    if (!settings.EnableTransform || !settings.EnableGating || trace.IsSmithOrPolarFormat() ||
+        settings.TraceDisplay == TTraceDisplay::None)
+        return;
+    const int start = StimulusToPixel(graph, trace, trace.GetGateStart());
+    const int stop = StimulusToPixel(graph, trace, trace.GetGateStop());
+    const int top = BottomOf(plot) - 2 * FLineHeight;
+    const auto place = [&](int x, int y) {
+        return QRect(Limit(x, plot.left(), std::max(RightOf(plot) - FCharWidth, plot.left())), std::max(y, plot.top()),
+                     FCharWidth, FLineHeight);
+    };
+    trace.GateStartHandle = place(start - FCharWidth, top);
+    trace.GateStopHandle = place(stop + 1, top);
+    trace.GateCenterHandle =
+        place((start + stop - FCharWidth) / 2, std::abs(stop - start) < FCharWidth + 2 ? top - FLineHeight : top);
+}
+
+void TDrawingPlane::PaintHandles(const TSubView& graph) {
+    // A triangle in the box that points to the left or right.
+    const auto triangle = [this](const QRect& box, bool toTheRight, TColor color) {
+        if (box.isEmpty()) return;
+        const int tip = toTheRight ? RightOf(box) - 1 : box.left();
+        const int base = toTheRight ? box.left() : RightOf(box) - 1;
+        DrawPolygon(
+            QPolygon({QPoint(base, box.top()), QPoint(base, BottomOf(box)), QPoint(tip, box.top() + box.height() / 2)}),
+            color, true);
+    };
+    for (const TMeasurement* const trace : graph.Traces) {
+        const TColor color = FLook.Main[static_cast<size_t>(trace->Index() & 7)];
+        triangle(trace->RefPositionHandle[0], true, color);
+        triangle(trace->RefPositionHandle[1], false, color);
+    }
+    const TMeasurement& trace = *graph.ActiveTrace();
+    if (trace.GateCenterHandle.isEmpty()) return;
+    const TColor color = FLook.Marker[static_cast<size_t>(trace.Index() & 7)];
+    const TTraceAxis axis = trace.Axis();
+    for (const double edge : {trace.GetGateStart(), trace.GetGateStop()})
+        if (axis.Clamp(edge) == edge)
+            DrawUprightLine(StimulusToPixel(graph, trace, edge), graph.PlotRect, color, Qt::DashLine);
+    const bool inward = trace.Settings().GatingType == TGatingType::Bandpass;
+    const auto inner = [](const QRect& box) { return box.adjusted(0, 3, 0, -3); };
+    triangle(inner(trace.GateStartHandle), inward, color);
+    triangle(inner(trace.GateStopHandle), !inward, color);
+    const QRect box = inner(trace.GateCenterHandle);
+    const QPoint middle(box.left() + box.width() / 2, box.top() + box.height() / 2);
+    DrawPolygon(QPolygon({QPoint(middle.x(), box.top()), QPoint(RightOf(box) - 1, middle.y()),
+                          QPoint(middle.x(), BottomOf(box)), QPoint(box.left(), middle.y())}),
+                color, true);
+}

@@ -1,0 +1,137 @@
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "controls/ControlLook.h"
+#include "controls/LangModule.h"
+#include "display/ChartLayers.h"
+#include "display/DrawingPlane.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+namespace {
+
+bool IsDrawn(const TMeasurement& trace) noexcept {
+    return trace.Settings().TraceDisplay != TTraceDisplay::None && !trace.IsSmithOrPolarFormat();
+}
+
+}  // namespace
+
+// The lines of the three tests of a trace, as the tests see them.
+void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trace,
+                                 std::vector<TTestLine>& lines) const {
+    if (!IsDrawn(trace)) return;
+    const TTraceSettings& settings = trace.Settings();
+    const QRect& plot = graph.PlotRect;
+    const TTraceAxis axis = trace.Axis();
+    const auto x = [&](double stimulus) { return plot.left() + plot.width() * axis.Fraction(stimulus); };
+    const auto y = [&](double value) {
+        constexpr double Far = 1e6;  // pixels: what the painter can take
+        return plot.top() + Limit((trace.GetTopValue() - value) / trace.GetFullScale() * plot.height(), -Far, Far);
+    };
+    // From one stimulus to another, cut to the axis; nothing outside of it.
+    const auto add = [&](double begin, double end, double beginValue, double endValue, TColor color, bool dashed) {
+        if (begin > end) {
+            std::swap(begin, end);
+            std::swap(beginValue, endValue);
+        }
+        const double low = std::min(axis.First, axis.Last), high = std::max(axis.First, axis.Last);
+        if (begin > high || end < low) return;
+        const auto valueAt = [&](double stimulus) {
+            return begin == end ? endValue : beginValue + (endValue - beginValue) * (stimulus - begin) / (end - begin);
+        };
+        const double from = std::max(begin, low), to = std::min(end, high);
+        QPolygonF line;
+        line.append({x(from), y(valueAt(from))});
+        // The limit is straight over the stimulus, so it is a curve on another axis.
+        if (axis.Scale != TTraceAxis::TScale::Linear && beginValue != endValue)
+            for (double u = x(from) + 8; u < x(to); u += 8)
+                line.append({u, y(valueAt(axis.At((u - plot.left()) / plot.width())))});
+        line.append({x(to), y(valueAt(to))});
+        lines.push_back({plot, line, color, dashed});
+    };
+
+    if (settings.ShowLimit) {
+        const TLimitLine& limits = trace.LimitLine();
+        const TColor color = limits.Passed() ? FLook.LimitPass : FLook.Limit;
+        for (int i = 0; i < limits.SegmentCount(); ++i)
+            if (limits.LimitType(i) != TLimitType::Off)
+                add(limits.EffectiveBegArgument(i), limits.EffectiveEndArgument(i), limits.EffectiveBegValue(i),
+                    limits.EffectiveEndValue(i), color, false);
+    }
+    if (settings.ShowRippleLimit)
+        for (const TRippleLine::RippleSegment& band : trace.RippleLine().Segments()) {
+            if (band.RippleType == 0) continue;
+            const bool failed = settings.RippleTest && band.MeasuredMax - band.MeasuredMin > band.RippleLimit;
+            const double middle = (band.MeasuredMin + band.MeasuredMax) / 2;
+            for (const double value : {middle - band.RippleLimit / 2, middle + band.RippleLimit / 2})
+                add(band.BegArgument, band.EndArgument, value, value, failed ? FLook.Limit : FLook.LimitPass, false);
+        }
+    if (settings.ShowPeakLimit) {
+        const TPeakLimit& peak = trace.PeakLimit();
+        const TColor color = peak.Failed() ? FLook.Limit : FLook.LimitPass;
+        const bool stimulus = peak.PeakLimType() != TPeakLimType::Response;
+        const bool response = peak.PeakLimType() != TPeakLimType::Stimulus;
+        const double left = stimulus ? peak.BegArgument() : axis.First,
+                     right = stimulus ? peak.EndArgument() : axis.Last;
+        const double low = response ? peak.BegValue() : trace.GetTopValue() - trace.GetFullScale();
+        const double high = response ? peak.EndValue() : trace.GetTopValue();
+        if (stimulus)
+            for (const double edge : {left, right}) add(edge, edge, low, high, color, true);
+        if (response)
+            for (const double value : {low, high}) add(left, right, value, value, color, true);
+    }
+}
+
+QStringList TDrawingPlane::Failures(const TSubView& graph) const {
+    QStringList failures;
+    for (const TMeasurement* const trace : graph.Traces) {
+        const TTraceSettings& settings = trace->Settings();
+        if (settings.TraceDisplay == TTraceDisplay::None) continue;
+        const QString name = TranslateText(QStringLiteral("Tr")) + QString::number(trace->Index() + 1) + u' ';
+        if (settings.LimitTest && settings.ShowFailSign && !trace->LimitLine().Passed())
+            failures += name + TranslateText(QStringLiteral("FAIL"));
+        if (settings.RippleTest && settings.ShowRippleFailSign && !trace->RippleLine().Passed())
+            failures += name + TranslateText(QStringLiteral("Ripple FAIL"));
+        if (settings.PeakLimitTest && settings.ShowPeakLimitFailSign && trace->PeakLimit().Failed())
+            failures += name + TranslateText(QStringLiteral("Peak FAIL"));
+    }
+    return failures;
+}
+
+// Large enough to be read from a distance, in the first corner that is free.
+void TDrawingPlane::PaintFailSign(const TSubView& graph) {
+    QStringList lines = Failures(graph);
+    if (!FCanvas || lines.isEmpty()) return;
+    const QRect& plot = graph.PlotRect;
+    QFont font = ChartFont(RoundToInt(FLook.FontSize * 1.5), true);
+    const auto sizeOf = [&lines](const QFont& used) {
+        const QFontMetrics metrics(used);
+        int width = 0;
+        for (const QString& line : lines) width = std::max(width, metrics.horizontalAdvance(line));
+        return QSize(width + metrics.averageCharWidth(), metrics.height() * static_cast<int>(lines.size()));
+    };
+    const auto fits = [&](QSize size) {
+        return size.width() <= plot.width() - 6 * FCharWidth && size.height() <= plot.height() / 2;
+    };
+    if (!fits(sizeOf(font))) font = ChartFont(FLook.FontSize, true);
+    if (!fits(sizeOf(font))) lines = QStringList(TranslateText(QStringLiteral("FAIL")));
+    const QSize size = sizeOf(font);
+    if (size.width() > plot.width() || size.height() > plot.height()) return;
+
+    const int left = plot.left() + 3 * FCharWidth, right = RightOf(plot) - 3 * FCharWidth - size.width();
+    const int top = plot.top() + 2, bottom = BottomOf(plot) - 2 - size.height();
+    QRect place({right, top}, size);
+    for (const QPoint corner : {QPoint(right, top), QPoint(right, bottom), QPoint(left, bottom), QPoint(left, top)})
+        if (!MeetsMarkerTable(graph, {corner, size})) {
+            place.moveTopLeft(corner);
+            break;
+        }
+    FCanvas->fillRect(place, ToQColor(FLook.Limit));
+    FCanvas->setFont(font);
+    FCanvas->setPen(ToQColor(FLook.Background));
+    FCanvas->drawText(place, Qt::AlignCenter, lines.join(u'\n'));
+    FCanvas->setFont(FFont);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "traces/MarkerList.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+// Walks over what a chart shows.
+
+template <class F>
+void ForEachTrace(const TRangeView& view, F&& work) {
+    for (int i = 0; i < view.TraceList().Count(); ++i) work(*view.TraceList().GetItem(i));
+}
+
+// The reference marker comes last, when it is on.
+template <class F>
+void ForEachMarker(const TMarkerList& markers, F&& work) {
+    for (int i = 0; i < markers.GetCount(); ++i) work(*markers.FindMarker(i));
+    if (markers.EnableReference()) work(*markers.GetReferenceMarker());
+}
+
+// Drags and editors keep the numbers of traces and markers and look them up at every use: a remote client may have
+// deleted them. Null then.
+inline TMarker* FindMarker(const TRangeView& view, uint64_t traceId, uint64_t markerId) {
+    const TMeasurement* const trace = view.TraceList().FindTrace(traceId);
+    TMarker* found = nullptr;
+    if (trace)
+        ForEachMarker(trace->Markers(), [&](TMarker& marker) {
+            if (marker.Id() == markerId) found = &marker;
+        });
+    return found;
+}

@@ -1,0 +1,458 @@
+#include <QMouseEvent>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "controls/ControlLook.h"
+#include "controls/DigitalKeyboardFrm.h"
+#include "display/AxisLabels.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
+#include "display/ViewProperties.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "foundation/Units.h"
+#include "model/Range.h"
+
+namespace {
+
+using TStripZone = TDrawingPlane::TStripZone;
+
+constexpr TStripZone NormalZones[] = {
+    TDrawingPlane::ZoneStartLabel, TDrawingPlane::ZoneStartValue, TDrawingPlane::ZoneSweepType,
+    TDrawingPlane::ZonePoints,     TDrawingPlane::ZoneIFBW,       TDrawingPlane::ZonePower,
+    TDrawingPlane::ZoneStopLabel,  TDrawingPlane::ZoneStopValue,  TDrawingPlane::ZoneTitle};
+constexpr TStripZone VoltmeterZones[] = {TDrawingPlane::ZoneTitle,     TDrawingPlane::ZoneIFBW,
+                                         TDrawingPlane::ZoneSweepType, TDrawingPlane::ZoneVVMParameter,
+                                         TDrawingPlane::ZoneVVMFormat, TDrawingPlane::ZoneVVMFrequency,
+                                         TDrawingPlane::ZoneVVMPower};
+
+Qt::CursorShape CursorOf(int kind) noexcept {
+    constexpr Qt::CursorShape Cursors[] = {
+        Qt::ArrowCursor,   Qt::PointingHandCursor, Qt::SizeHorCursor, Qt::PointingHandCursor, Qt::PointingHandCursor,
+        Qt::SizeVerCursor, Qt::PointingHandCursor, Qt::ArrowCursor,   Qt::SizeVerCursor,      Qt::SplitVCursor,
+        Qt::SizeVerCursor, Qt::SizeHorCursor,      Qt::SizeHorCursor, Qt::SplitHCursor,       Qt::ArrowCursor,
+        Qt::ArrowCursor,   Qt::SizeHorCursor,      Qt::SizeHorCursor, Qt::SizeHorCursor};
+    return Cursors[kind];
+}
+
+double Snap(double value, double step) noexcept {
+    return std::floor(value / step + 0.5) * step;
+}
+
+// Full scales that a drag of the axis' end goes through: two digits at most.
+double FullScaleStep(double fullScale) noexcept {
+    const double decade = std::pow(10, std::floor(std::log10(fullScale)));
+    const double first = fullScale / decade;
+    return (first > 5 ? 1 : first > 2 ? 0.5 : 0.2) * decade;
+}
+
+}  // namespace
+
+void TDrawingPlane::SetPointerKind(TPointerKind kind) {
+    if (kind == FPointerKind) return;
+    FPointerKind = kind;
+    FPaintBox->setCursor(CursorOf(kind));
+}
+
+// The window may have another size than at its last paint.
+void TDrawingPlane::EnsureLayout() {
+    if (FSize == FPaintBox->size()) return;
+    UseLook(FProperties.Look());
+    Layout(FPaintBox->width(), FPaintBox->height());
+}
+
+void TDrawingPlane::InvalidateIfEnabled() {
+    if (FProperties.UpdateEnabled()) Invalidate();
+}
+
+// ---- What lies under the pointer
+
+TDrawingPlane::TPointed TDrawingPlane::PointedAt(QPoint point) const {
+    const auto inZone = [&](TStripZone zone) { return FZones[zone].Rect.contains(point); };
+    if (IsVoltmeter()) return {std::ranges::any_of(VoltmeterZones, inZone) ? pkZone : pkNone};
+    if (std::ranges::any_of(NormalZones, inZone)) return {pkZone};
+
+    const auto markersOf = [&](const TMeasurement& trace) -> TPointed {
+        TPointed found;
+        ForEachMarker(trace.Markers(), [&](const TMarker& marker) {
+            if (found.Kind != pkNone) return;
+            if (marker.ReadoutRect.contains(point))
+                found = {pkMarkerReadout, trace.Id(), marker.Id()};
+            else if (marker.FlagRect.contains(point) || marker.MemoryFlagRect.contains(point) ||
+                     marker.TickRect.contains(point))
+                found = {pkMarkerSymbol, trace.Id(), marker.Id()};
+        });
+        const QRect& table = trace.Markers().AnnotationRect;
+        if (found.Kind != pkNone || !table.contains(point)) return found;
+        // The marker on that line; below the last one the reference marker or the first.
+        const int line = (point.y() - table.top()) / FLineHeight;
+        const TMarkerList& markers = trace.Markers();
+        const TMarker* marker = line < markers.GetCount() ? markers.FindMarker(line) : nullptr;
+        if (!marker) marker = markers.EnableReference() ? markers.GetReferenceMarker() : markers.FindMarker(0);
+        return {pkMarkerTable, trace.Id(), marker ? marker->Id() : 0};
+    };
+
+    const TSubView& graph = FView.SubView(FHoverSubView);
+    const bool oneTrace = FView.Settings().OneMeasurementMarkers;
+    for (TMeasurement* const trace : graph.Traces) {
+        const auto here = [&](const QRect& place) { return place.contains(point); };
+        if (std::ranges::any_of(trace->TitleZones(), [&](const TClickZone* zone) { return here(zone->Rect); }))
+            return {pkTraceTitle, trace->Id()};
+        if (trace->Settings().TraceDisplay == TTraceDisplay::None) continue;
+        if (std::ranges::any_of(trace->RefPositionHandle, here)) return {pkRefPosition, trace->Id()};
+        if (here(trace->GateStopHandle)) return {pkGateStop, trace->Id()};
+        if (here(trace->GateStartHandle)) return {pkGateStart, trace->Id()};
+        if (here(trace->GateCenterHandle)) return {pkGateCenter, trace->Id()};
+        if (oneTrace) continue;
+        if (const TPointed marker = markersOf(*trace); marker.Kind != pkNone) return marker;
+    }
+    if (const TMeasurement& active = FView.TraceList().Active();
+        oneTrace && active.Settings().TraceDisplay != TTraceDisplay::None)
+        if (const TPointed marker = markersOf(active); marker.Kind != pkNone) return marker;
+
+    const QRect& stimulus = graph.StimulusAxisRect;
+    if (stimulus.contains(point)) {
+        const int tenth = stimulus.width() / 10;
+        if (point.x() < stimulus.left() + tenth) return {pkStimulusStart};
+        if (point.x() > RightOf(stimulus) - tenth) return {pkStimulusStop};
+        if (std::abs(point.x() - stimulus.left() - stimulus.width() / 2) < tenth / 2) return {pkStimulusCenter};
+    }
+    const QRect& values = graph.ValueAxisRect;
+    if (values.contains(point)) {
+        const int fifth = values.height() / 5;
+        if (point.y() < values.top() + fifth) return {pkScaleTop};
+        if (point.y() > BottomOf(values) - fifth) return {pkScaleBottom};
+        if (std::abs(point.y() - values.top() - values.height() / 2) < fifth / 2) return {pkRefValue};
+    }
+    return {};
+}
+
+void TDrawingPlane::Hover(QPoint point) {
+    bool changed = false;
+    const auto update = [&](TClickZone& zone) {
+        const bool hover = zone.Rect.contains(point);
+        changed = changed || hover != zone.Hover;
+        zone.Hover = hover;
+    };
+    if (IsVoltmeter()) {
+        for (const TStripZone zone : VoltmeterZones) update(FZones[zone]);
+    } else {
+        FHoverSubView = GraphAt(point.x(), point.y());
+        for (const TStripZone zone : NormalZones) update(FZones[zone]);
+        ForEachTrace(FView, [&](TMeasurement& trace) {
+            for (TClickZone* const zone : trace.TitleZones())
+                if (zone != &trace.NameZone) update(*zone);
+            ForEachMarker(trace.Markers(),
+                          [&](TMarker& marker) { changed = marker.UpdateHover(point.x(), point.y()) || changed; });
+        });
+    }
+    FPointed = PointedAt(point);
+    SetPointerKind(FPointed.Kind);
+    if (FPointed.Kind == pkNone && point != FHoverPoint) {
+        FHoverPoint = point;
+        const TMeasurement* const active = FView.SubView(FView.Settings().ActiveSubView).ActiveTrace();
+        changed = changed || (!IsVoltmeter() && active && active->IsSmithOrPolarFormat());
+    }
+    if (changed) InvalidateIfEnabled();
+}
+
+void TDrawingPlane::ClearHover() {
+    for (TClickZone& zone : FZones) zone.Hover = false;
+    FHoverSubView = 0;
+    ForEachTrace(FView, [](TMeasurement& trace) {
+        for (TClickZone* const zone : trace.TitleZones()) zone->Hover = false;
+        ForEachMarker(trace.Markers(), [](TMarker& marker) { marker.ClearHover(); });
+    });
+    FHoverPoint = {1, 1};
+    InvalidateIfEnabled();
+}
+
+// ---- Press, drag, release
+
+void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
+    const QPoint point = event.position().toPoint();
+    EnsureLayout();
+    SelectSubViewAt(point.x(), point.y());
+    FWindow.OnMouseDown();
+    FPressed = false;
+    Hover(point);
+    if (IsVoltmeter() || event.button() != Qt::LeftButton) return;
+
+    FDownPoint = FLastPoint = point;
+    FPressed = true;
+    TMeasureList& traces = FView.TraceList();
+    if (FPointed.Kind == pkNone) {
+        if (const int trace = TraceAt(point.x(), point.y()); trace >= 0) traces.SetActiveIndex(trace);
+    } else if (TMeasurement* const trace = traces.FindTrace(FPointed.Trace)) {
+        traces.SetActiveIndex(trace->Index());
+        if (const TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker))
+            trace->Markers().SetActiveMarker(marker->Number());
+    }
+    // Axes belong to the active trace of the graph.
+    const TMeasurement* const active = FView.SubView(FView.Settings().ActiveSubView).ActiveTrace();
+    FDragTrace = active ? active->Id() : 0;
+    UpdateDragValue();
+    Invalidate();
+}
+
+void TDrawingPlane::PaintBoxMouseMove(const QMouseEvent& event) {
+    EnsureLayout();
+    const QPoint point = event.position().toPoint();
+    if (FPressed && !IsVoltmeter())
+        Drag(point);
+    else
+        Hover(point);
+}
+
+void TDrawingPlane::Drag(QPoint point) {
+    TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
+    if (!trace) {
+        FPressed = false;
+        return;
+    }
+    const QPoint step = point - FLastPoint;
+    const QRect plot = GraphOf(*trace).PlotRect;
+    const double place = (point.x() - plot.left()) / std::max(1.0 * plot.width(), 1.0);
+    const int divisions = FView.Settings().Divisions;
+    const int division = plot.height() / divisions;
+    const int direction = step.y() > 0 ? 1 : -1;
+    const bool horizontal = step.x() != 0;
+    switch (FPointerKind) {
+        case pkScaleTop:
+        case pkScaleBottom: {
+            if (step.y() == 0) return;
+            const double fullScale = trace->GetFullScale();
+            const double change = FullScaleStep(fullScale);
+            const double sign = FPointerKind == pkScaleTop ? -direction : direction;
+            trace->SetScaleDiv(Snap(fullScale + sign * change, change) / divisions);
+            break;
+        }
+        case pkRefValue:
+            if (std::abs(step.y()) <= division) return;
+            trace->SetRefValue(trace->GetRefValue() + direction * trace->GetScaleDiv());
+            break;
+        case pkRefPosition:
+            if (std::abs(step.y()) <= division) return;
+            trace->SetRefPosition(trace->GetRefPosition() + direction);
+            break;
+        case pkMarkerSymbol:
+            if (!horizontal) return;
+            if (TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) marker->SetRelativeX(place);
+            break;
+        case pkMarkerTable:
+            MovedTable(*trace).AnnotationRect.translate(step);
+            break;
+        case pkStimulusStart:
+        case pkStimulusStop:
+        case pkStimulusCenter:
+            if (!horizontal) return;
+            FLastPoint = point;
+            UpdateDragValue();
+            break;
+        case pkGateCenter:
+        case pkGateStop:
+        case pkGateStart: {
+            if (!horizontal) return;
+            const double value = trace->StimulusAtFraction(place);
+            if (FPointerKind == pkGateCenter) trace->SetGateCenter(value);
+            if (FPointerKind == pkGateStop) trace->SetGateStop(value);
+            if (FPointerKind == pkGateStart) trace->SetGateStart(value);
+            break;
+        }
+        default:
+            return;
+    }
+    FLastPoint = point;
+    Invalidate();
+}
+
+// The table that moves when that of the trace is dragged: aligned tables follow the first one.
+TMarkerList& TDrawingPlane::MovedTable(TMeasurement& trace) const {
+    const TChannelSettings& settings = FView.Settings();
+    if (settings.MarkerAlign == TMarkerAlign::None || settings.OneMeasurementMarkers) return trace.Markers();
+    return GraphOf(trace).ShownTrace(0)->Markers();
+}
+
+// The stimulus under the pointer, on a round value, while an end or the middle of the axis is dragged. The pointer may
+// be beyond the axis, but the value keeps within the limits of the analyzer.
+void TDrawingPlane::UpdateDragValue() {
+    const TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
+    if (!trace) return;
+    const QRect& plot = GraphOf(*trace).PlotRect;
+    const double place = (FLastPoint.x() - plot.left()) / std::max(1.0 * plot.width(), 1.0);
+    const TRangeSettings& settings = FRange.Settings();
+    // As round as told, but never coarser than the pixels of a narrow axis.
+    const auto snapped = [&](double value, double begin, double end, double step) {
+        const double pixel = std::abs(end - begin) / std::max(plot.width(), 1);
+        return pixel > 0 ? Snap(value, std::min(step, std::pow(10, std::floor(std::log10(pixel))))) : value;
+    };
+    if (trace->Settings().EnableTransform) {
+        const double begin = trace->GetTDStart(), end = trace->GetTDStop();
+        const double perSecond = (end - begin) / (trace->Settings().TransformStop - trace->Settings().TransformStart);
+        const double value = Limit(begin + place * (end - begin), trace->GetMinTransformTime() * perSecond,
+                                   trace->GetMaxTransformTime() * perSecond);
+        FDragValue = snapped(value, begin, end, trace->Settings().MetricSystem == TMetricSystem::Seconds ? 0.1 : 0.01);
+    } else if (settings.SweepMode == TSweepMode::LIN || settings.SweepMode == TSweepMode::LOG) {
+        const double begin = settings.MinFrequency, end = settings.MaxFrequency;
+        const double value = settings.SweepMode == TSweepMode::LOG ? begin * std::pow(end / begin, place)
+                                                                   : begin + place * (end - begin);
+        FDragValue =
+            snapped(Limit(value, FRange.GetMinFrequencyLimit(), FRange.GetMaxFrequencyLimit()), begin, end, 0.1);
+    } else if (settings.SweepMode == TSweepMode::POW) {
+        FDragValue = Snap(settings.MinPower + (settings.MaxPower - settings.MinPower) * Limit(place, 0.0, 1.0), 0.5);
+    }
+}
+
+void TDrawingPlane::PaintDragReadout(const TSubView& graph) {
+    const TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
+    if (!FCanvas || !FForScreen || !FPressed || !trace || &GraphOf(*trace) != &graph) return;
+    const TSweepMode mode = FRange.Settings().SweepMode;
+    QString text;
+    if (trace->Settings().EnableTransform)
+        text = trace->StimulusToText(0, FDragValue);
+    else if (mode == TSweepMode::POW)
+        text = TUnits::FormatWithUnit(0, Units().PowerDbmUnits, FDragValue);
+    else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)
+        text = FrequencyText(FDragValue);
+    const QRect& axis = graph.StimulusAxisRect;
+    const int width = TextWidth(text);
+    int x = axis.left();
+    if (FPointerKind == pkStimulusCenter)
+        x += (axis.width() - width) / 2;
+    else if (FPointerKind == pkStimulusStop)
+        x += axis.width() - width;
+    else if (FPointerKind != pkStimulusStart)
+        return;
+    const QRect place(x, axis.top() - FLineHeight, width, FLineHeight);
+    FCanvas->fillRect(place, ToQColor(FLook.Background));
+    DrawText(place.left(), place.top(), text, FLook.Font);
+}
+
+void TDrawingPlane::ApplyDrag() {
+    TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
+    if (!trace) return;
+    const bool moved = FLastPoint.x() != FDownPoint.x();  // a mere click on the axis changes nothing
+    const TSweepMode mode = FRange.Settings().SweepMode;
+    const auto apply = [&](auto setTime, auto setFrequency, auto setPower) {
+        if (!moved) return;
+        if (trace->Settings().EnableTransform)
+            (trace->*setTime)(FDragValue);
+        else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)
+            (FRange.*setFrequency)(FDragValue);
+        else if (mode == TSweepMode::POW)
+            (FRange.*setPower)(FDragValue);
+    };
+    if (FPointerKind == pkStimulusStart)
+        apply(&TMeasurement::SetTDStart, &TRange::SetStartFrequency, &TRange::SetStartPower);
+    else if (FPointerKind == pkStimulusStop)
+        apply(&TMeasurement::SetTDStop, &TRange::SetStopFrequency, &TRange::SetStopPower);
+    else if (FPointerKind == pkStimulusCenter)
+        apply(&TMeasurement::SetTDCenter, &TRange::SetCenterFrequency, &TRange::SetCenterPower);
+    else if (FPointerKind == pkMarkerTable)
+        MovedTable(*trace).UpdatePositionFromView(GraphOf(*trace).PlotRect);
+}
+
+void TDrawingPlane::PaintBoxMouseUp(const QMouseEvent& event) {
+    if (std::exchange(FPressed, false) && !IsVoltmeter()) ApplyDrag();
+    setFont(FFont);  // editors take it from their owner
+    OpenEditorAt(event.button() == Qt::LeftButton);
+    Invalidate();
+}
+
+// Opens the editor of the field that the pointer has marked.
+void TDrawingPlane::OpenEditorAt(bool leftButton) {
+    struct TStripEditor {
+        TStripZone Zone;
+        void (TDrawingPlane::*Edit)();
+        void (TDrawingPlane::*EditOther)();  // by the other buttons
+    };
+    using P = TDrawingPlane;
+    constexpr TStripEditor Normal[] = {{ZoneStartLabel, &P::ToggleCenterSpan, &P::ToggleCenterSpan},
+                                       {ZoneStopLabel, &P::ToggleCenterSpan, &P::ToggleCenterSpan},
+                                       {ZoneStartValue, &P::EditStartValue, &P::EditStartValue},
+                                       {ZoneSweepType, &P::ShowSweepTypeList, &P::ShowSweepTypeList},
+                                       {ZonePoints, &P::EditPoints, &P::ShowPointsList},
+                                       {ZoneIFBW, &P::ShowIFBWList, &P::ShowIFBWList},
+                                       {ZonePower, &P::EditPower, &P::ShowPowerList},
+                                       {ZoneStopValue, &P::EditStopValue, &P::EditStopValue},
+                                       {ZoneTitle, &P::EditTitle, &P::EditTitle}};
+    constexpr TStripEditor Voltmeter[] = {{ZoneTitle, &P::EditTitle, &P::EditTitle},
+                                          {ZoneSweepType, &P::ShowSweepTypeList, &P::ShowSweepTypeList},
+                                          {ZoneIFBW, &P::ShowIFBWList, &P::ShowIFBWList},
+                                          {ZoneVVMPower, &P::EditVVMPower, &P::ShowVVMPowerList},
+                                          {ZoneVVMParameter, &P::ShowVVMParameterList, &P::ShowVVMParameterList},
+                                          {ZoneVVMFormat, &P::ShowVVMFormatList, &P::ShowVVMFormatList},
+                                          {ZoneVVMFrequency, &P::EditVVMFrequency, &P::EditVVMFrequency}};
+    const std::span<const TStripEditor> editors = IsVoltmeter() ? std::span<const TStripEditor>(Voltmeter) : Normal;
+    for (const TStripEditor& editor : editors)
+        if (FZones[editor.Zone].Hover) return (this->*(leftButton ? editor.Edit : editor.EditOther))();
+    if (IsVoltmeter()) return;
+
+    for (int i = 0; i < FView.TraceList().Count(); ++i) {
+        TMeasurement& trace = *FView.TraceList().GetItem(i);
+        for (const auto& [zone, edit] : {std::pair(&trace.ParameterZone, &P::ShowParameterList),
+                                         {&trace.FormatZone, &P::ShowFormatList},
+                                         {&trace.ScaleZone, &P::EditScale},
+                                         {&trace.RefValueZone, &P::EditRefValue},
+                                         {&trace.DisplayZone, &P::ShowDisplayList},
+                                         {&trace.MemoryZone, &P::ShowMemoryList}})
+            if (zone->Hover) return (this->*edit)(trace);
+        TMarker* hovered = nullptr;
+        ForEachMarker(trace.Markers(), [&](TMarker& marker) {
+            if (marker.Hover) hovered = &marker;
+        });
+        if (hovered) return EditMarkerStimulus(trace, hovered);
+    }
+}
+
+void TDrawingPlane::PaintBoxDblClick() {
+    FWindow.OnDblClick();
+}
+
+void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
+    if (!marker || (FWindow.EditingAllowed && !FWindow.EditingAllowed()) ||
+        StimulusLabel(trace, QStringLiteral("1")).isEmpty())
+        return;
+    // The marker may be as new as this call, and a full chart may have no room for its table.
+    UseLook(FProperties.Look());
+    Layout(FPaintBox->width(), FPaintBox->height());
+    QRect place = marker->ReadoutRect;
+    if (place.isEmpty()) {
+        const QRect& plot = GraphOf(trace).PlotRect;
+        place = {plot.left() + FCharWidth, plot.top() + 1, 16 * FCharWidth, FLineHeight};
+    }
+    TValueEntry entry;
+    switch (trace.Axis().Unit) {
+        case TTraceAxis::TUnit::MHz:
+            entry.Caption = TranslateText(QStringLiteral("Frequency"));
+            entry.UnitKind = 0;
+            break;
+        case TTraceAxis::TUnit::Milliseconds:
+            entry.Caption = TranslateText(QStringLiteral("Time"));
+            entry.UnitKind = 1;
+            break;
+        case TTraceAxis::TUnit::Dbm:
+            entry.Caption = TranslateText(QStringLiteral("Power"));
+            entry.UnitKind = 6;
+            break;
+        default:
+            entry.Caption = TranslateText(QStringLiteral("Distance"));
+            entry.UnitKind = 1 + static_cast<int>(trace.Settings().MetricSystem);
+    }
+    const auto find = [&view = FView, traceId = trace.Id(), markerId = marker->Id()] {
+        return FindMarker(view, traceId, markerId);
+    };
+    entry.TargetAlive = [find] { return find() != nullptr; };
+    entry.OnGetValue = [find] {
+        const TMarker* const found = find();
+        return found ? found->GetX() : 0;
+    };
+    entry.OnSetValue = [find](double value) {
+        if (TMarker* const found = find()) found->SetX(value);
+    };
+    entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
+    OpenEditor(place, FLook.Main[static_cast<size_t>(trace.Index() & 7)], std::move(entry));
+}

@@ -1,0 +1,260 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "controls/ControlLook.h"
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/InplacedEdit.h"
+#include "controls/InplacedListBox.h"
+#include "controls/LangModule.h"
+#include "display/AxisLabels.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
+#include "display/ViewProperties.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/ProgramServices.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "foundation/Units.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "traces/RangeView.h"
+
+// Editors keep references to the channel, which outlives its window.
+
+namespace {
+
+// Frequencies are edited in Hz.
+constexpr double HertzPerMHz = 1e6;
+
+void StepFrequency(double& hertz, int rate) {
+    hertz = StepValue(hertz, rate, 0.01);
+}
+
+TValueEntry FrequencyEntry(const QString& caption, std::function<double()> getMHz, std::function<void(double)> setMHz) {
+    TValueEntry entry;
+    entry.Caption = TranslateText(caption);
+    entry.UnitKind = 0;
+    entry.OnGetValue = [getMHz = std::move(getMHz)] { return getMHz() * HertzPerMHz; };
+    entry.OnSetValue = [setMHz = std::move(setMHz)](double hertz) { setMHz(hertz / HertzPerMHz); };
+    entry.OnIncrement = StepFrequency;
+    entry.DelayedIncrement = true;
+    return entry;
+}
+
+TValueEntry PowerEntry(const QString& caption, std::function<double()> get, std::function<void(double)> set,
+                       std::function<void(double&, int)> step) {
+    TValueEntry entry;
+    entry.Caption = TranslateText(caption);
+    entry.UnitKind = 6;
+    entry.OnGetValue = std::move(get);
+    entry.OnSetValue = std::move(set);
+    entry.OnIncrement = std::move(step);
+    entry.DelayedIncrement = true;
+    return entry;
+}
+
+}  // namespace
+
+void TDrawingPlane::OpenEditor(const QRect& place, TColor color, TValueEntry entry) {
+    OpenValueEditor(FProperties.UseDigitalPanel(), FWindow.window(), FBasePanel, place, ToQColor(color),
+                    std::move(entry));
+}
+
+// Above a text in the lower half of the chart, below others.
+TInplacedListBox* TDrawingPlane::OpenList(const QRect& zone, const QString& sample, TColor color,
+                                          std::function<void(int)> select) {
+    auto* const list = new TInplacedListBox(this, std::move(select), ToQColor(color), ToQColor(FLook.Background),
+                                            TextWidth(sample), BottomOf(zone) + 1, zone.left());
+    if (zone.top() > height() / 2) list->SetBottomEdge(zone.top() - 2);
+    return list;
+}
+
+void TDrawingPlane::ToggleCenterSpan() {
+    const TRangeSettings& settings = FRange.Settings();
+    if (settings.SweepMode == TSweepMode::POW)
+        FRange.SetPowerCenterPriority(!settings.PowerCenterPriority);
+    else
+        FRange.SetFreqCenterPriority(!settings.FreqCenterPriority);
+}
+
+void TDrawingPlane::EditStartValue() {
+    const TRangeSettings& settings = FRange.Settings();
+    if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
+    const QRect& place = FZones[ZoneStartValue].Rect;
+    TRange& range = FRange;
+    if (settings.SweepMode == TSweepMode::POW) {
+        const bool center = settings.PowerCenterPriority;
+        OpenEditor(place, FLook.Font,
+                   PowerEntry(
+                       center ? QStringLiteral("Center") : QStringLiteral("Start"),
+                       [&range, center] { return center ? range.GetCenterPower() : range.Settings().MinPower; },
+                       [&range, center](double dbm) { center ? range.SetCenterPower(dbm) : range.SetStartPower(dbm); },
+                       [](double& dbm, int rate) { dbm += rate; }));
+        return;
+    }
+    const bool center = settings.FreqCenterPriority;
+    OpenEditor(
+        place, FLook.Font,
+        FrequencyEntry(
+            center ? QStringLiteral("Center") : QStringLiteral("Start"),
+            [&range, center] { return center ? range.GetCenterFrequency() : range.Settings().MinFrequency; },
+            [&range, center](double mhz) { center ? range.SetCenterFrequency(mhz) : range.SetStartFrequency(mhz); }));
+}
+
+void TDrawingPlane::EditStopValue() {
+    const TRangeSettings& settings = FRange.Settings();
+    if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
+    const QRect& place = FZones[ZoneStopValue].Rect;
+    TRange& range = FRange;
+    if (settings.SweepMode == TSweepMode::POW) {
+        const bool span = settings.PowerCenterPriority;
+        const auto step = [&range, span](double& dbm, int rate) {
+            const double low = range.GetMinPowerLimit(), high = range.GetMaxPowerLimit();
+            dbm = span ? Limit(dbm + rate, 0.0, high - low) : Limit(dbm + rate, low, high);
+        };
+        OpenEditor(place, FLook.Font,
+                   PowerEntry(
+                       span ? QStringLiteral("Span") : QStringLiteral("Stop"),
+                       [&range, span] { return span ? range.GetPowerSpan() : range.Settings().MaxPower; },
+                       [&range, span](double dbm) { span ? range.SetPowerSpan(dbm) : range.SetStopPower(dbm); }, step));
+        return;
+    }
+    const bool span = settings.FreqCenterPriority;
+    OpenEditor(place, FLook.Font,
+               FrequencyEntry(
+                   span ? QStringLiteral("Span") : QStringLiteral("Stop"),
+                   [&range, span] { return span ? range.GetFrequencySpan() : range.Settings().MaxFrequency; },
+                   [&range, span](double mhz) { span ? range.SetFrequencySpan(mhz) : range.SetStopFrequency(mhz); }));
+}
+
+void TDrawingPlane::EditPoints() {
+    if (FRange.Settings().SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
+    TRange& range = FRange;
+    TValueEntry entry;
+    entry.Caption = TranslateText(QStringLiteral("Points"));
+    entry.OnGetValue = [&range] { return static_cast<double>(range.GetPoints()); };
+    entry.OnSetValue = [&range](double count) { range.SetPoints(ToInt(std::floor(count + 0.5))); };
+    entry.OnIncrement = [&device = FRange.Instrument().Device](double& count, int rate) {
+        count =
+            Limit(rate * std::floor((count + rate) / rate + 0.5), 1.0 * device.MinPoints(), 1.0 * device.MaxPoints());
+    };
+    entry.UseSuffixes = false;
+    entry.DelayedIncrement = true;
+    OpenEditor(FZones[ZonePoints].Rect, FLook.Font, std::move(entry));
+}
+
+void TDrawingPlane::ShowPointsList() {
+    if (FRange.Settings().SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
+    static constexpr std::array Counts{10001, 1601, 801, 401, 201, 101, 51};
+    auto* const list = OpenList(FZones[ZonePoints].Rect, QStringLiteral(" HHHHH "), FLook.Font,
+                                [&range = FRange](int i) { range.SetPoints(Counts[static_cast<size_t>(i)]); });
+    for (const int count : Counts) list->AddString(u' ' + QString::number(count) + u' ');
+}
+
+void TDrawingPlane::EditPower() {
+    TRange& range = FRange;
+    const QRect& place = FZones[ZonePower].Rect;
+    if (FRange.Settings().SweepMode == TSweepMode::POW) {
+        OpenEditor(place, FLook.Font,
+                   FrequencyEntry(
+                       QStringLiteral("CW Freq"), [&range] { return range.Settings().FixedFreq; },
+                       [&range](double mhz) { range.SetFixedFrequency(mhz); }));
+        return;
+    }
+    const auto step = [&range](double& dbm, int rate) {
+        const double size = 0.1 * rate;
+        dbm = Limit(size * std::floor((dbm + size) / size + 0.5), range.GetMinPowerLimit(), range.GetMaxPowerLimit());
+    };
+    OpenEditor(place, FLook.Font,
+               PowerEntry(
+                   QStringLiteral("Output Power"), [&range] { return range.Settings().OutputPower; },
+                   [&range](double dbm) { range.SetOutputPower(dbm); }, step));
+}
+
+void TDrawingPlane::ShowPowers(const QRect& zone) {
+    static constexpr std::array<double, 7> Powers{3, 0, -3, -10, -20, -40, -55};
+    auto* const list = OpenList(zone, QStringLiteral(" HHHHHHH "), FLook.Font,
+                                [&range = FRange](int i) { range.SetOutputPower(Powers[static_cast<size_t>(i)]); });
+    for (const double power : Powers) list->AddString(u' ' + TUnits::FormatWithUnit(0, Units().PowerDbmUnits, power));
+}
+
+void TDrawingPlane::ShowPowerList() {
+    if (FRange.Settings().SweepMode != TSweepMode::POW) ShowPowers(FZones[ZonePower].Rect);
+}
+
+void TDrawingPlane::ShowSweepTypeList() {
+    static constexpr std::array Modes{TSweepMode::LIN, TSweepMode::LOG, TSweepMode::SEGM, TSweepMode::POW,
+                                      TSweepMode::VVM};
+    auto* const list = OpenList(FZones[ZoneSweepType].Rect, QStringLiteral("   HHHH   "), FLook.Font,
+                                [&range = FRange, &window = FWindow](int i) {
+                                    const TSweepMode mode = Modes[static_cast<size_t>(i)];
+                                    range.SetSweepMode(mode);
+                                    if (mode != TSweepMode::SEGM) window.OnHideSegmentTable();
+                                });
+    for (const QString& name : {Labels().Lin, Labels().Log, Labels().Segm, Labels().Pow, Labels().Volt})
+        list->AddString(u' ' + name);
+    const auto present = std::ranges::find(Modes, FRange.Settings().SweepMode);
+    if (present != Modes.end()) list->SetItemIndex(static_cast<int>(present - Modes.begin()));
+}
+
+void TDrawingPlane::ShowIFBWList() {
+    std::vector<int> bandwidths{30000, 10000, 3000, 1000, 300, 100, 30, 10, 5, 3, 1};
+    if (FRange.Instrument().Device.Kind() == TModelKind::QJ) bandwidths.insert(bandwidths.begin(), {300000, 100000});
+    auto* const list =
+        OpenList(FZones[ZoneIFBW].Rect, QStringLiteral(" HHHHHH "), FLook.Font,
+                 [&range = FRange, bandwidths](int i) { range.SetIFBW(bandwidths[static_cast<size_t>(i)]); });
+    for (const int bandwidth : bandwidths) list->AddString(u' ' + FrequencyText(bandwidth / HertzPerMHz));
+    const auto present = std::ranges::find(bandwidths, FRange.Settings().CommonIFBW);
+    if (present != bandwidths.end()) list->SetItemIndex(static_cast<int>(present - bandwidths.begin()));
+}
+
+void TDrawingPlane::EditTitle() {
+    if (FProperties.UseDigitalPanel()) ShowOnScreenKeyboard();
+    TTextEntry entry;
+    entry.Caption = TranslateText(QStringLiteral("Title"));
+    entry.Text = FView.Settings().MeasCaption;
+    entry.OnSetText = [&view = FView](const QString& text) { view.SetMeasCaption(text); };
+    new TInplacedEdit(FBasePanel, FZones[ZoneTitle].Rect, std::move(entry), ToQColor(FLook.Grid));
+}
+
+void TDrawingPlane::EditVVMFrequency() {
+    TValueEntry entry = FrequencyEntry(
+        QStringLiteral("Frequency"), [&range = FRange] { return range.Settings().VVMFrequency; },
+        [&range = FRange](double mhz) { range.SetVVMFrequency(mhz); });
+    entry.OnIncrement = [](double& hertz, int rate) { hertz = StepValue(hertz, rate, 10); };
+    OpenEditor(FZones[ZoneVVMFrequency].Rect, FLook.Font, std::move(entry));
+}
+
+// Without a source there is no power to set.
+bool TDrawingPlane::IsVVMSourceOn() const noexcept {
+    const TVVMMeasMode mode = FRange.Settings().VVMMeasMode;
+    return mode == TVVMMeasMode::S11 || mode == TVVMMeasMode::S21;
+}
+
+void TDrawingPlane::EditVVMPower() {
+    if (!IsVVMSourceOn()) return;
+    OpenEditor(FZones[ZoneVVMPower].Rect, FLook.Font,
+               PowerEntry(
+                   QStringLiteral("Output Power"), [&range = FRange] { return range.Settings().OutputPower; },
+                   [&range = FRange](double dbm) { range.SetOutputPower(dbm); }, StepFrequency));
+}
+
+void TDrawingPlane::ShowVVMPowerList() {
+    if (IsVVMSourceOn()) ShowPowers(FZones[ZoneVVMPower].Rect);
+}
+
+void TDrawingPlane::ShowVVMParameterList() {
+    auto* const list = OpenList(FZones[ZoneVVMParameter].Rect, QStringLiteral(" HHHH "), FLook.Font,
+                                [&range = FRange](int i) { range.SetVVMMeasMode(static_cast<TVVMMeasMode>(i)); });
+    for (const char16_t* const name : {u" S11 ", u" S21 ", u" A/B ", u" B/A "})
+        list->AddString(QString::fromUtf16(name));
+}
+
+void TDrawingPlane::ShowVVMFormatList() {
+    auto* const list = OpenList(FZones[ZoneVVMFormat].Rect, QStringLiteral(" HHHHHHHHHHHH "), FLook.Font,
+                                [&view = FView](int i) { view.SetVVMFormat(static_cast<TVVMFormat>(i)); });
+    for (const QString& name : {QStringLiteral("LogMag/Phase"), QStringLiteral("LinMag/Phase"), QStringLiteral("SWR"),
+                                QStringLiteral("Impedance")})
+        list->AddString(u' ' + TranslateText(name));
+}

@@ -1,0 +1,121 @@
+#include <algorithm>
+#include <vector>
+
+#include "controls/InplacedListBox.h"
+#include "controls/LangModule.h"
+#include "controls/ValueEntry.h"
+#include "display/DrawingPlane.h"
+#include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+// Editors look their trace up at every use: it may have been deleted while they are open.
+
+namespace {
+
+class TTraceHandle {
+public:
+    explicit TTraceHandle(const TMeasurement& trace) noexcept : FTraces(trace.View().TraceList()), FId(trace.Id()) {}
+
+    TMeasurement* Find() const { return FTraces.FindTrace(FId); }
+
+    // Runs an operation of the trace; nothing when it is gone.
+    template <class... A>
+    auto Call(void (TMeasurement::*operation)(A...)) const {
+        return [handle = *this, operation](A... arguments) {
+            if (TMeasurement* const trace = handle.Find()) (trace->*operation)(arguments...);
+        };
+    }
+
+private:
+    const TMeasureList& FTraces;
+    uint64_t FId;
+};
+
+TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double (TMeasurement::*get)() const,
+                       void (TMeasurement::*set)(double), void (TMeasurement::*step)(double&, int) const) {
+    TValueEntry entry;
+    entry.Caption = TranslateText(caption);
+    entry.OnGetValue = [trace, get] {
+        const TMeasurement* const found = trace.Find();
+        return found ? (found->*get)() : 0;
+    };
+    entry.OnSetValue = trace.Call(set);
+    entry.OnIncrement = [trace, step](double& value, int rate) {
+        if (const TMeasurement* const found = trace.Find()) (found->*step)(value, rate);
+    };
+    entry.TargetAlive = [trace] { return trace.Find() != nullptr; };
+    entry.UseSuffixes = false;
+    return entry;
+}
+
+}  // namespace
+
+TInplacedListBox* TDrawingPlane::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
+                                               std::function<void(int)> select) {
+    return OpenList(zone, sample, FLook.Main[static_cast<size_t>(trace.Index() & 7)], std::move(select));
+}
+
+void TDrawingPlane::ShowParameterList(TMeasurement& trace) {
+    auto* const list = OpenTraceList(trace, trace.ParameterZone.Rect, QStringLiteral(" HHHHH "),
+                                     TTraceHandle(trace).Call(&TMeasurement::SelectParameterByIndex));
+    const bool fourPorts = FRange.Instrument().Device.Kind() == TModelKind::QJ;
+    const QStringList names =
+        fourPorts ? QStringLiteral("S11,S31,S41,S22,S32,S42,T11,T31,T41,R1,T22,T32,T42,R2").split(u',')
+                  : QStringList{QStringLiteral("S11"),
+                                FRange.Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21"),
+                                QStringLiteral("Abs A"), QStringLiteral("Abs B"), QStringLiteral("Abs R")};
+    for (const QString& name : names) list->AddString(u' ' + name + u' ');
+    if (IsServiceBuild) list->AddString(QStringLiteral(" Power Meter "));
+}
+
+void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
+    std::vector<TTraceFormat> formats{TTraceFormat::MLOG, TTraceFormat::SWR,  TTraceFormat::PHAS, TTraceFormat::UPH,
+                                      TTraceFormat::GDEL, TTraceFormat::MLIN, TTraceFormat::REAL, TTraceFormat::IMAG,
+                                      TTraceFormat::SLIN, TTraceFormat::SLOG, TTraceFormat::SCOM, TTraceFormat::SMIT,
+                                      TTraceFormat::SADM, TTraceFormat::PLIN, TTraceFormat::PLOG, TTraceFormat::POL};
+    std::erase_if(formats, [&](TTraceFormat format) { return !trace.IsFormatAllowed(format); });
+    const auto set = TTraceHandle(trace).Call(&TMeasurement::SetFormat);
+    auto* const list = OpenTraceList(trace, trace.FormatZone.Rect, QString(14, u'H'),
+                                     [set, formats](int i) { set(formats[static_cast<size_t>(i)]); });
+    for (const TTraceFormat format : formats) list->AddString(u' ' + TranslateText(FormatCaption(format)));
+    const auto present = std::ranges::find(formats, trace.Settings().TraceFormat);
+    if (present != formats.end()) list->SetItemIndex(static_cast<int>(present - formats.begin()));
+}
+
+void TDrawingPlane::EditScale(TMeasurement& trace) {
+    OpenEditor(trace.ScaleZone.Rect, FLook.Main[static_cast<size_t>(trace.Index() & 7)],
+               ScaleEntry(TTraceHandle(trace), QStringLiteral("Scale"), &TMeasurement::GetScalePerDivision,
+                          &TMeasurement::SetScalePerDivision, &TMeasurement::StepScalePerDivision));
+}
+
+void TDrawingPlane::EditRefValue(TMeasurement& trace) {
+    OpenEditor(trace.RefValueZone.Rect, FLook.Main[static_cast<size_t>(trace.Index() & 7)],
+               ScaleEntry(TTraceHandle(trace), QStringLiteral("Ref Value"), &TMeasurement::GetRefValue,
+                          &TMeasurement::SetRefValue, &TMeasurement::StepRefValue));
+}
+
+void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
+    const QString sample = QStringLiteral(" Hhhhhh h Hhhhhh ");
+    const QRect& zone = trace.DisplayZone.Rect;
+    const QRect place(RightOf(zone) - TextWidth(sample), zone.top(), TextWidth(sample), zone.height());
+    auto* const list =
+        OpenTraceList(trace, place, sample, TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
+    QStringList names{QStringLiteral("Data")};
+    if (trace.Memories().Count() > 0) names << QStringLiteral("Memory") << QStringLiteral("Data & Memory");
+    names << QStringLiteral("Off");
+    for (const QString& name : names) list->AddString(u' ' + TranslateText(name));
+}
+
+void TDrawingPlane::ShowMemoryList(TMeasurement& trace) {
+    const QString sample = QStringLiteral(" 0 ");
+    const QRect& zone = trace.MemoryZone.Rect;
+    const QRect place(RightOf(zone) - TextWidth(sample), zone.top(), TextWidth(sample), zone.height());
+    auto* const list =
+        OpenTraceList(trace, place, sample, TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
+    for (int i = 1; i <= trace.Memories().Count(); ++i) list->AddString(u' ' + QString::number(i) + u' ');
+}

@@ -1,0 +1,115 @@
+#include <algorithm>
+#include <vector>
+
+#include "controls/LangModule.h"
+#include "display/DrawingPlane.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+#include "traces/TraceMath.h"
+
+namespace {
+
+QString NumberText(double value) {
+    return FormatPlain(value, 4);
+}
+
+QString DisplayText(TTraceDisplay display) {
+    switch (display) {
+        case TTraceDisplay::Data:
+            return Labels().Dat;
+        case TTraceDisplay::Memory:
+            return Labels().Mem;
+        case TTraceDisplay::DataMemory:
+            return Labels().DataMem;
+        case TTraceDisplay::None:
+            break;
+    }
+    return Labels().Off;
+}
+
+}  // namespace
+
+// In the order of their places; of those that find no room the one with the highest rank goes first.
+struct TDrawingPlane::TTitleText {
+    int Rank;
+    QString Text;
+    TClickZone* Zone = nullptr;
+    bool AtRight = false;
+    bool Joined = false;  // directly behind the text before it
+};
+
+std::vector<TDrawingPlane::TTitleText> TDrawingPlane::TitleTexts(TMeasurement& trace) const {
+    const TTraceSettings& settings = trace.Settings();
+    const QString unit = trace.GetResponseUnit().isEmpty() ? QString() : u' ' + trace.GetResponseUnit();
+    std::vector<TTitleText> texts;
+    texts.push_back({0, TranslateText(QStringLiteral("Tr")) + QString::number(trace.Index() + 1), &trace.NameZone});
+    texts.push_back({1, trace.GetParameterCaption(), &trace.ParameterZone});
+    texts.push_back({3, trace.GetFormatCaption(), &trace.FormatZone});
+    if (trace.IsSmithOrPolarFormat()) {
+        texts.push_back({2, NumberText(trace.GetFullScale()) + TranslateText(QStringLiteral(" FS")), &trace.ScaleZone});
+    } else {
+        texts.push_back({2, NumberText(trace.GetScaleDiv()) + unit + u'/', &trace.ScaleZone});
+        texts.push_back({6, NumberText(trace.GetRefValue()) + unit, &trace.RefValueZone});
+    }
+    if (settings.ConversionOn && TFormatRules(settings, false, 50, 50).Convert)
+        texts.push_back({8, trace.GetConversionCaption()});
+    if (trace.GetDataMath() != TDataMath::Off) texts.push_back({9, trace.GetDataMathCaption()});
+
+    texts.push_back({4, DisplayText(settings.TraceDisplay), &trace.DisplayZone, true});
+    const bool memory =
+        settings.TraceDisplay == TTraceDisplay::Memory || settings.TraceDisplay == TTraceDisplay::DataMemory;
+    if (memory && trace.Memories().Count() > 1)
+        texts.push_back(
+            {5, u'[' + QString::number(trace.Memories().ActiveIndex() + 1) + u']', &trace.MemoryZone, true, true});
+    std::erase_if(texts, [](const TTitleText& text) { return text.Text.isEmpty(); });
+    return texts;
+}
+
+QString TDrawingPlane::TitleLine(TMeasurement& trace) const {
+    QString line;
+    for (const TTitleText& text : TitleTexts(trace)) {
+        if (!line.isEmpty() && !text.Joined) line += u' ';
+        line += text.Text;
+    }
+    return line;
+}
+
+void TDrawingPlane::PaintTraceTitles(const TSubView& graph) {
+    int y = graph.GraphRect.top() + 2;
+    for (TMeasurement* const trace : TitledTraces(graph)) {
+        PaintTraceTitle(graph, *trace, y);
+        y += FLineHeight;
+    }
+}
+
+void TDrawingPlane::PaintTraceTitle(const TSubView& graph, TMeasurement& trace, int y) {
+    std::vector<TTitleText> texts = TitleTexts(trace);
+    const int left = graph.GraphRect.left() + 2 + FCharWidth / 2;
+    const int right = RightOf(graph.GraphRect) - 2 - FCharWidth / 2;
+    const auto widthOf = [&](const auto& wanted) {
+        int width = 0;
+        for (const TTitleText& text : texts)
+            if (wanted(text)) width += TextWidth(text.Text) + (text.Joined ? 0 : FCharWidth);
+        return width;
+    };
+    for (int rank = 9; widthOf([](const TTitleText&) { return true; }) - FCharWidth > right - left && rank >= 0; --rank)
+        std::erase_if(texts, [rank](const TTitleText& text) { return text.Rank == rank; });
+
+    TColor color = FLook.Main[static_cast<size_t>(trace.Index() & 7)];
+    if (trace.Settings().TraceDisplay == TTraceDisplay::None) color = BlendColors(color, FLook.Background, 127);
+    int x = left - FCharWidth;
+    bool atRight = false;
+    for (const TTitleText& text : texts) {
+        if (text.AtRight && !atRight) x = right - widthOf([](const TTitleText& other) { return other.AtRight; });
+        atRight = text.AtRight;
+        if (!text.Joined) x += FCharWidth;
+        const bool inverted = text.Zone == &trace.NameZone && &trace == &FView.TraceList().Active();
+        const QRect place = inverted ? DrawInvertedText(x, y, text.Text, color)
+                                     : DrawHoverText(x, y, text.Text, color, text.Zone && text.Zone->Hover);
+        if (text.Zone) text.Zone->Rect = place;
+        x = RightOf(place);
+    }
+}

@@ -1,0 +1,84 @@
+#include <QFontMetrics>
+#include <QPainter>
+#include <algorithm>
+
+#include "controls/ControlLook.h"
+#include "controls/LangModule.h"
+#include "display/DrawingPlane.h"
+#include "foundation/Translate.h"
+#include "foundation/Units.h"
+#include "traces/MeasureList.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+void TDrawingPlane::PaintVoltmeterCaptions() {
+    const int left = 2 * FCharWidth + 1;
+    const int room = FSize.width() - 2 * left;
+    const QString parameter = FView.GetVVMTypeCaption();
+    const QString format = FView.GetVVMFormatCaption();
+    if (FChartArea.height() < FLineHeight + 2 || TextWidth(parameter) > room) return;
+    DrawZone(FZones[ZoneVVMParameter], left, FChartArea.top() + 1, parameter, FLook.Font);
+    if (TextWidth(parameter) + FCharWidth + TextWidth(format) > room) return;
+    DrawZone(FZones[ZoneVVMFormat], RightOf(FZones[ZoneVVMParameter].Rect) + FCharWidth, FChartArea.top() + 1, format,
+             FLook.Font);
+}
+
+void TDrawingPlane::PaintVoltmeterReading() {
+    const TVVMFormat format = FView.Settings().VVMFormat;
+    const bool phase = format != TVVMFormat::SWR;
+    const auto amplitudeText = [&](double value) {
+        const QString unit = format == TVVMFormat::LogPhase    ? Labels().dB
+                             : format == TVVMFormat::Impedance ? Labels().Ohm
+                                                               : QString();
+        return FormatValueWithUnit(FLook.VVMDigits, unit, value);
+    };
+    const auto phaseText = [&](double value) {
+        return FormatValueWithUnit(FLook.VVMDigits, QStringLiteral("°"), value);
+    };
+
+    struct TRow {
+        QString Text;
+        bool Large;
+    };
+    std::vector<TRow> rows{{amplitudeText(FView.VVMAmplitude()), true}};
+    if (phase) rows.push_back({phaseText(FView.VVMPhase()), true});
+    if (FView.VVMReferenceActive()) {
+        QString text = TranslateText(QStringLiteral("Ref")) + amplitudeText(FView.VVMReferenceAmplitude());
+        if (phase) text += QStringLiteral("  ") + phaseText(FView.VVMReferencePhase());
+        rows.push_back({text, false});
+    }
+
+    const int side = 2 * FCharWidth + 1;
+    const QRect room = FromEdges(side, FChartArea.top() + 1 + 2 * FLineHeight, FSize.width() - side,
+                                 BottomOf(FChartArea) - FLineHeight);
+    const auto fontOf = [&](const TRow& row, int points) {
+        return row.Large ? ChartFont(2 * points, true) : ChartFont(points);
+    };
+    const auto sizeAt = [&](int points) {
+        QSize size(0, 0);
+        for (const TRow& row : rows) {
+            const QFontMetrics metrics(fontOf(row, points));
+            size = {std::max(size.width(), metrics.horizontalAdvance(row.Text)), size.height() + metrics.height()};
+        }
+        return size;
+    };
+    const auto fits = [&](QSize size) { return size.width() <= room.width() && size.height() <= room.height(); };
+    constexpr int SmallestFont = 6;
+    int points = FLook.VVMFontSize;
+    while (points > SmallestFont && !fits(sizeAt(points))) --points;
+    while (!rows.empty() && !fits(sizeAt(points))) rows.pop_back();
+
+    const QSize size = sizeAt(points);
+    const int x = room.left() + (room.width() - size.width()) / 2;
+    int y = room.top() + (room.height() - size.height()) / 2;
+    const size_t slot = static_cast<size_t>(FView.TraceList().ActiveIndex() & 7);
+    for (const TRow& row : rows) {
+        const QFont font = fontOf(row, points);
+        const QFontMetrics metrics(font);
+        FCanvas->setFont(font);
+        FCanvas->setPen(ToQColor(row.Large ? FLook.Main[slot] : FLook.Font));
+        FCanvas->drawText(x, y + metrics.ascent(), row.Text);
+        y += metrics.height();
+    }
+    FCanvas->setFont(FFont);
+}

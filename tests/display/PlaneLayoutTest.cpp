@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include <QAccessible>
+#include <QPainter>
+#include <algorithm>
+#include <random>
+
+#include "display/ChartGrid.h"
+#include "tests/display/Window.h"
+#include "traces/MarkerList.h"
+
+namespace {
+
+// All texts that can be clicked, and the tables of the markers.
+std::vector<QRect> Texts(TWindow& window) {
+    std::vector<QRect> texts;
+    for (int zone = 0; zone < TDrawingPlane::StripZoneCount; ++zone)
+        texts.push_back(window.Plane.Zone(static_cast<TDrawingPlane::TStripZone>(zone)).Rect);
+    for (int i = 0; i < window.View.TraceList().Count(); ++i) {
+        TMeasurement& trace = *window.View.TraceList().GetItem(i);
+        for (const TClickZone* const zone : trace.TitleZones()) texts.push_back(zone->Rect);
+        texts.push_back(trace.Markers().AnnotationRect);
+    }
+    std::erase_if(texts, [](const QRect& text) { return text.isEmpty(); });
+    return texts;
+}
+
+TEST(PlaneLayout, PlacesFollowFromTheSizeAndTheFont) {
+    TWindow window;
+    window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    const int lh = window.Properties.Look().LineHeight(), cw = window.Properties.Look().CharWidth();
+    window.Plane.Layout(1100, 700);
+    const TSubView& graph = window.View.SubView(0);
+    EXPECT_EQ(graph.GraphRect, FromEdges(0, 0, 1100, 700 - lh - 1));
+    EXPECT_EQ(graph.PlotRect, FromEdges(6 + 4 * cw, 4 + 2 * lh, 1098 - cw, 700 - 2 * lh - 5));
+    EXPECT_EQ(graph.StimulusAxisRect, FromEdges(graph.PlotRect.left(), 700 - 2 * lh - 3, 1098 - cw, 700 - lh - 3));
+    EXPECT_EQ(window.Plane.Zone(TDrawingPlane::ZoneStartLabel).Rect.left(), 2 * cw + 1);
+    EXPECT_EQ(RightOf(window.Plane.Zone(TDrawingPlane::ZoneStopValue).Rect), 1100 - 2 * cw - 1);
+
+    // One wide graph above two.
+    window.View.SetTraceLayout(3);
+    window.Plane.Layout(1000, 600);
+    EXPECT_EQ(window.View.SubView(0).GraphRect.width(), 1000);
+    EXPECT_EQ(window.View.SubView(2).GraphRect.left(), 500);
+    EXPECT_EQ(BottomOf(window.View.SubView(1).GraphRect), 600 - lh - 1);
+}
+
+TEST(PlaneLayout, TextsNeverOverlapNorLeaveTheWindow) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    std::mt19937 random(7);
+    const auto upTo = [&random](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+    for (int round = 0; round < 300; ++round) {
+        const QSize size(40 + upTo(1400), 30 + upTo(900));
+        window.Properties.SetFontSize(8 + upTo(17));
+        window.View.SetTraceLayout(upTo(10));
+        window.View.SetShowCaption(upTo(2) == 1);
+        window.View.SetMeasCaption(QStringLiteral("Filter 42\\after\\ageing").left(upTo(24)));
+        if (traces.Count() < 8 && upTo(3) == 0) traces.AddTraceOfType(TMeasMode::S21, TTraceFormat(upTo(16)));
+        traces.SetActiveIndex(upTo(traces.Count()));
+        traces.Active().Markers().AddMarker();
+
+        QImage image(size, QImage::Format_RGB32);
+        QPainter painter(&image);
+        window.Plane.RenderTo(painter, image.rect(), window.Properties.Look());
+        window.Plane.Layout(size.width(), size.height());
+        const std::vector<QRect> texts = Texts(window);
+        for (size_t i = 0; i < texts.size(); ++i) {
+            ASSERT_TRUE(QRect(QPoint(0, 0), size).contains(texts[i])) << "round " << round;
+            for (size_t k = 0; k < i; ++k) ASSERT_FALSE(texts[i].intersects(texts[k])) << "round " << round;
+        }
+        for (int i = 0; i < 8; ++i) {
+            const TSubView& graph = window.View.SubView(i);
+            ASSERT_TRUE(graph.PlotRect.isEmpty() || graph.GraphRect.contains(graph.PlotRect)) << "round " << round;
+        }
+    }
+}
+
+TEST(PlaneLayout, EmptyGraphsAreHarmless) {
+    TWindow window;
+    window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    window.View.SetTraceLayout(1);
+    window.View.SelectSubView(1);
+    window.View.TraceList().DeleteActive();
+    window.Paint();
+    for (const int layout : {1, 49}) {
+        window.View.SetTraceLayout(layout);
+        window.Paint();
+        for (int y = 10; y < 480; y += 50) window.Click(QPoint(300, y));
+    }
+}
+
+TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
+    TWindow window;
+    window.Trace.SetMeasType(TMeasMode::S21);
+    window.Trace.Markers().AddMarker();
+    QAccessibleInterface* const chart = QAccessible::queryAccessibleInterface(&window.Box);
+    ASSERT_NE(chart, nullptr);
+    EXPECT_EQ(chart->text(QAccessible::Name), u"Channel 1");
+    const QString text = chart->text(QAccessible::Description);
+    EXPECT_TRUE(text.contains(u"Tr1 S21 Log Mag 10 dB/ 0 dB Dat")) << text.toStdString();
+    EXPECT_TRUE(text.contains(u"600.0000 MHz")) << text.toStdString();
+}
+
+}  // namespace

@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+
+#include <QListWidget>
+
+#include "controls/InplacedEdit.h"
+#include "controls/InplacedListBox.h"
+#include "display/ChartGrid.h"
+#include "tests/display/Window.h"
+#include "traces/MarkerList.h"
+
+namespace {
+
+// Chooses from the list that is open.
+void Choose(const QString& text) {
+    auto* const list = qobject_cast<QListWidget*>(QApplication::focusWidget());
+    ASSERT_NE(list, nullptr);
+    const QList<QListWidgetItem*> found = list->findItems(text, Qt::MatchExactly);
+    ASSERT_EQ(found.size(), 1) << text.toStdString();
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(found[0]).center());
+}
+
+TEST(Pointer, ValuesAreTypedOnTheChart) {
+    TWindow window;
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneStartValue).Rect);
+    window.Enter("200M");
+    EXPECT_EQ(window.Range.Settings().MinFrequency, 200);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZonePoints).Rect);
+    window.Enter("400.5");
+    EXPECT_EQ(window.Range.GetPoints(), 401);
+    window.Paint();
+    window.Click(window.Trace.ScaleZone.Rect);
+    window.Enter("5");
+    EXPECT_EQ(window.Trace.GetScaleDiv(), 5);
+
+    // Center and span are edited where they are shown.
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneStartLabel).Rect);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneStopValue).Rect);
+    window.Enter("10M");
+    EXPECT_NEAR(window.Range.GetFrequencySpan(), 10, 1e-6);
+}
+
+TEST(Pointer, ChoicesComeFromLists) {
+    TWindow window;
+    window.Click(window.Trace.FormatZone.Rect);
+    QTest::qWait(1);
+    Choose(QStringLiteral(" Phase"));
+    EXPECT_EQ(window.Trace.Settings().TraceFormat, TTraceFormat::PHAS);
+    window.Paint();
+    window.Click(window.Trace.ParameterZone.Rect);
+    QTest::qWait(1);
+    Choose(QStringLiteral(" S21 "));
+    EXPECT_EQ(window.Trace.Settings().MeasMode, TMeasMode::S21);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneSweepType).Rect);
+    QTest::qWait(1);
+    Choose(QStringLiteral(" Log"));
+    EXPECT_EQ(window.Range.Settings().SweepMode, TSweepMode::LOG);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZonePoints).Rect, Qt::RightButton);
+    QTest::qWait(1);
+    Choose(QStringLiteral(" 101 "));
+    EXPECT_EQ(window.Range.GetPoints(), 101);
+}
+
+TEST(Pointer, MarkersAndAxesAreDragged) {
+    TWindow window;
+    window.Trace.SetMeasType(TMeasMode::S21);
+    window.Trace.Markers().AddMarker();
+    window.Paint();
+    TMarker& marker = *window.Trace.Markers().GetActiveMarker();
+    const QPoint flag = marker.FlagRect.center();
+    const QRect plot = window.View.SubView(0).PlotRect;
+    window.Drag(flag, flag + QPoint(plot.width() / 10, 0));
+    EXPECT_NEAR(marker.GetX(), 700e6, 2e6);
+    window.Paint();
+    window.Drag(marker.FlagRect.center(), QPoint(790, flag.y()), 3);
+    EXPECT_EQ(marker.GetX(), 1100e6) << "it stops at the end of the axis";
+
+    // The full scale grows in round steps: 100 dB, 120 dB.
+    const QPoint top(plot.left() - 10, plot.top() + 20);
+    window.Drag(top, top - QPoint(0, 1));
+    EXPECT_EQ(window.Trace.GetFullScale(), 120);
+
+    window.Click(window.OnAxis(0.02));
+    EXPECT_EQ(window.Range.Settings().MinFrequency, 100) << "a click on the axis changes nothing";
+    window.Drag(window.OnAxis(0.02), window.OnAxis(0.2), 4);
+    EXPECT_NEAR(window.Range.Settings().MinFrequency, 300, 2);
+}
+
+TEST(Pointer, PressSelectsTheTraceThatPassesThere) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    window.Paint();
+    EXPECT_EQ(traces.ActiveIndex(), 1);
+    // S11 lies level at -6 dB; S21 falls away from it.
+    const QRect plot = window.View.SubView(0).PlotRect;
+    const int row = plot.top() + ToInt(plot.height() * 56.02 / 100);
+    const QPoint onTrace(plot.left() + plot.width() / 10, row);
+    EXPECT_EQ(window.Plane.TraceAt(onTrace.x(), row + 3), 0);
+    EXPECT_EQ(window.Plane.TraceAt(onTrace.x(), row + 6), -1);
+    window.Click(onTrace);
+    EXPECT_EQ(traces.ActiveIndex(), 0);
+}
+
+TEST(Pointer, EditorsOfWhatIsGoneChangeNothing) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    window.Paint();
+
+    window.Click(traces.GetItem(2)->ScaleZone.Rect);
+    traces.DeleteActive();
+    window.Paint();
+    window.Enter("2");
+    EXPECT_EQ(traces.GetItem(1)->GetScaleDiv(), 10);
+
+    traces.Active().Markers().AddMarker();
+    window.Paint();
+    window.Click(traces.Active().Markers().GetActiveMarker()->ReadoutRect);
+    traces.Active().Markers().DeleteAll();
+    traces.Active().Markers().AddMarker();
+    window.Paint();
+    window.Enter("700M");
+    EXPECT_EQ(traces.Active().Markers().GetActiveMarker()->GetX(), 600e6);
+
+    // A drag whose trace is deleted ends there.
+    const QPoint top(window.View.SubView(0).PlotRect.left() - 10, window.View.SubView(0).PlotRect.top() + 20);
+    QTest::mousePress(&window.Box, Qt::LeftButton, {}, top);
+    traces.DeleteActive();
+    QTest::mouseMove(&window.Box, top - QPoint(0, 30));
+    QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, top);
+    EXPECT_EQ(traces.Active().GetScaleDiv(), 10);
+}
+
+TEST(Pointer, TitleIsEditedWhole) {
+    TWindow window;
+    const QString title = QString(300, u'x');
+    window.View.SetShowCaption(true);
+    window.View.SetMeasCaption(title);
+    window.Range.SetSweepMode(TSweepMode::VVM);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneTitle).Rect);
+    window.Form.Press(Qt::Key_End);
+    window.Form.Type("y");
+    window.Form.Press(Qt::Key_Return);
+    EXPECT_EQ(window.View.Settings().MeasCaption, title + u'y');
+}
+
+TEST(Pointer, SegmentsAreEditedInTheirTable) {
+    TWindow window;
+    int shown = 0, hidden = 0;
+    window.Window.OnShowSegmentTable.Set([&shown] { ++shown; });
+    window.Window.OnHideSegmentTable.Set([&hidden] { ++hidden; });
+    window.Range.SetSweepMode(TSweepMode::SEGM);
+    window.Paint();
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneStartValue).Rect);
+    window.Click(window.Plane.Zone(TDrawingPlane::ZonePoints).Rect);
+    EXPECT_EQ(shown, 2);
+    EXPECT_EQ(window.Window.findChild<TInplacedEdit*>(), nullptr);
+    window.Click(window.Plane.Zone(TDrawingPlane::ZoneSweepType).Rect);
+    QTest::qWait(1);
+    Choose(QStringLiteral(" Lin"));
+    EXPECT_EQ(hidden, 1);
+}
+
+TEST(Pointer, RemoteClientKeepsTheMarkerEditorClosed) {
+    TWindow window;
+    bool allowed = false;
+    window.Window.EditingAllowed = [&allowed] { return allowed; };
+    window.Trace.Markers().AddMarker();
+    window.View.EditActiveMarker();
+    EXPECT_EQ(window.Window.findChild<TInplacedEdit*>(), nullptr);
+    allowed = true;
+    window.View.EditActiveMarker();
+    EXPECT_NE(window.Window.findChild<TInplacedEdit*>(), nullptr);
+}
+
+}  // namespace
