@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QValidator>
+#include <utility>
 
 #include "controls/ValueEntry.h"
 
@@ -45,10 +46,11 @@ void TNumberLine::ShowNumber(const QString& text) {
 
 bool TNumberLine::Type(QChar character) {
     const QString rest = hasSelectedText() ? QString(text()).remove(selectionStart(), selectionLength()) : text();
+    const QString sign = std::exchange(FMinusBegins, false) && rest.isEmpty() ? QStringLiteral("-") : QString();
     if (character >= u'0' && character <= u'9') {
-        if (rest.size() < LongestNumber) insert(character);
+        if (rest.size() < LongestNumber) insert(sign + character);
     } else if (character == u'.' || character == u',') {
-        if (!rest.contains(u'.')) insert(QStringLiteral("."));
+        if (!rest.contains(u'.')) insert(sign + u'.');
     } else if (character == u'-') {
         const int position = cursorPosition();
         const bool whole = selectedText() == text();
@@ -57,6 +59,7 @@ bool TNumberLine::Type(QChar character) {
         setCursorPosition(std::max(0, position + shift));
         // What was to be replaced still is, but for the sign.
         if (whole) setSelection(shift > 0 ? 1 : 0, static_cast<int>(text().size()));
+        FMinusBegins = whole && shift < 0;
     } else {
         return false;
     }

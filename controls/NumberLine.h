@@ -26,4 +26,7 @@ protected:
 
 private:
     bool FTouched = false;
+    // "-" has made a negative number positive. When digits replace that, they are typed with their own minus: "-5" is
+    // -5, whatever stood there.
+    bool FMinusBegins = false;
 };

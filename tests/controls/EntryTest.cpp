@@ -67,6 +67,7 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
         {300, "-", Qt::Key_Return, {-300}},
         {-10, "-", Qt::Key_Return, {10}},
         {30, "-55", Qt::Key_Return, {-55}},
+        {-10, "-5.5", Qt::Key_Return, {-5.5}},
         {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
     };
     for (const auto& c : cases) {
