@@ -42,7 +42,10 @@ void TMainFrm::CreateChannelWindows() {
         window->EditingAllowed = [this] { return FRemoteState == TRemoteState::Local; };
         FChannelWindows[static_cast<size_t>(i)] = window;
     }
-    FMain.Channels.OnLayoutChange.Set([this] { OnGraphAreaResize(); });
+    FMain.Channels.OnLayoutChange.Set([this] {
+        OnGraphAreaResize();
+        FMain.KeyRefresh.RequestViewRefresh();
+    });
     FMain.Channels.OnActiveChange.Set([this] { ShowActiveChannel(); });
     OnGraphAreaResize();
     ShowActiveChannel();
