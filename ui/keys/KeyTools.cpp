@@ -6,6 +6,7 @@
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlEditButton.h"
+#include "display/AxisLabels.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
 
@@ -67,7 +68,7 @@ void TKeyWriter::MarkTag(int tag, std::initializer_list<QString> bars) const {
 }
 
 QString HertzText(double hz) {
-    return Units().FormatWithUnit(0, Units().FrequencyUnits, hz);
+    return FrequencyText(hz * 1e-6);
 }
 
 QString TimeText(double seconds) {

@@ -183,7 +183,7 @@ void ShowMarkerMath(const TMainModule& main) {
               TranslateText(markers.BandwidthType() == TBandwidthType::Notch ? u"Notch"_s : u"Bandpass "_s));
     show.Choice(markers.BandwidthRef(), {u"bbSearchRefTo"_s});
     show.Text(u"btBWValue"_s,
-              markers.Trace().ResponseToText(main.ViewProperties.ValueDigits(), markers.BandwidthValue()));
+              markers.Trace().ResponseToText(main.ViewProperties.ValueDigits(), markers.BandwidthValue()).trimmed());
 }
 
 // Without a marker the bars that work on one are left.
@@ -209,8 +209,12 @@ void ShowMarkers(const TMainModule& main) {
     const TMarker* const marker = markers.GetActiveMarker();
     if (!marker) return;
     const TMeasurement& trace = markers.Trace();
-    const auto stimulus = [&](double x) { return trace.StimulusToText(main.ViewProperties.ArgumentDigits(), x); };
-    const auto response = [&](double y) { return trace.ResponseToText(main.ViewProperties.ValueDigits(), y); };
+    const auto stimulus = [&](double x) {
+        return trace.StimulusToText(main.ViewProperties.ArgumentDigits(), x).trimmed();
+    };
+    const auto response = [&](double y) {
+        return trace.ResponseToText(main.ViewProperties.ValueDigits(), y).trimmed();
+    };
     show.Choice(marker->MarkerSearch(), {u"bbMarkerSearch"_s, u"bbSearchPeak"_s, u"bbTargetSearch"_s});
     show.OnOff(u"btMarkerTracking"_s, marker->Tracking());
     show.OnOff(u"btSearchRangeOn"_s, marker->SearchRangeOn());

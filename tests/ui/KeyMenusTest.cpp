@@ -1,0 +1,324 @@
+#include <gtest/gtest.h>
+
+#include <QMenuBar>
+#include <QtTest>
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/EmiStringGrid.h"
+#include "controls/LangModule.h"
+#include "controls/VxlButton.h"
+#include "controls/VxlEditButton.h"
+#include "instrument/Instrument.h"
+#include "model/CalKits.h"
+#include "sweep/ScannerModule.h"
+#include "tests/support/Support.h"
+#include "traces/Measurement.h"
+#include "ui/MainModule.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int TwoPortModel = 0;
+constexpr int FourPortModel = 7;
+
+// The program with its window and the demo analyzer.
+struct TProgram {
+    explicit TProgram(int modelIndex = TwoPortModel) : Instrument(modelIndex) {
+        Instrument.Device.SetDemoMode(true);
+        Main.ViewProperties.ResetDefaults();  // the program before has saved its own
+        Main.ProgramRun.Start();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
+    }
+    ~TProgram() { Main.ProgramRun.FinalizeMainWindow(); }
+
+    TVxlSpeedButton& Key(const QString& name) { return Keys.Key(name); }
+    void Press(const QString& name) {
+        // A radio key without a name of its own: its bar and its caption.
+        if (const qsizetype dot = name.indexOf(u'/'); dot > 0) {
+            for (TVxlSpeedButton* key : Keys.Bar(name.left(dot)).Keys())
+                if (key->Caption() == name.mid(dot + 1)) return key->Execute();
+            FAIL() << "No key " << name.toStdString();
+        }
+        Key(name).Execute();
+    }
+    // Types the value as a person does; a multiplier letter ends the entry as Enter does.
+    void Enter(const QString& name, const QString& text) {
+        Key(name).Execute();
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        if (!text.back().isLetter()) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    void Refresh() { QTest::qWait(100); }
+
+    const TRangeSettings& Range() { return Channels.ActiveRange().Settings(); }
+    const TTraceSettings& Trace() { return Channels.ActiveTrace().Settings(); }
+    TMarkerList& Markers() { return Channels.ActiveMarkerList(); }
+
+    TLangModule LangModule;
+    TInstrument Instrument;
+    TCalKitsModule CalKits{Instrument};
+    TScannerModule ScannerModule{CalKits};
+    TChannels Channels{ScannerModule};
+    TMainModule Main{LangModule, Channels};
+    TMainFrm& Window = Main.MainFrm;
+    TKeyTables& Keys = Window.Keys;
+};
+
+}  // namespace
+
+TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
+    std::set<QString> all, reached;
+    for (const int model : {TwoPortModel, 5, FourPortModel}) {
+        TProgram program(model);
+        EXPECT_EQ(program.Keys.Problems(), QStringList());
+        for (const TVxlButtonBar* bar : program.Window.SoftKeyBar->findChildren<TVxlButtonBar*>())
+            all.insert(bar->objectName());
+        std::function<void(const TVxlButtonBar&)> visit = [&](const TVxlButtonBar& bar) {
+            if (!reached.insert(bar.objectName() + QString::number(model)).second) return;
+            reached.insert(bar.objectName());
+            for (const TVxlSpeedButton* key : bar.Keys()) {
+                const auto* const edit = qobject_cast<const TVxlEditButton*>(key);
+                EXPECT_TRUE(key->Link() || key->OnClick || (edit && edit->OnSetValue))
+                    << key->objectName().toStdString();
+                if (key->Link()) visit(*key->Link());
+            }
+        };
+        visit(program.Keys.Bar(u"bbMain"_s));
+    }
+    for (const QString& bar : all) EXPECT_TRUE(reached.contains(bar) || bar == u"bbRemoteState") << bar.toStdString();
+}
+
+TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
+    TProgram program;
+    const auto& range = [&]() -> const TRangeSettings& { return program.Range(); };
+    const auto& trace = [&]() -> const TTraceSettings& { return program.Trace(); };
+    program.Markers().AddMarker();
+    struct TCase {
+        QString Key, Typed;
+        std::function<double()> Model;
+        double Value;
+        QString Shown;
+    };
+    const std::vector<TCase> cases{
+        {u"btStart"_s, u"100M"_s, [&] { return range().MinFrequency; }, 100, u"100 MHz"_s},
+        {u"btStop"_s, u"1.2000005G"_s, [&] { return range().MaxFrequency; }, 1200.0005, u"1.2000005 GHz"_s},
+        {u"btCenter"_s, u"500M"_s, [&] { return program.Channels.ActiveRange().GetCenterFrequency(); }, 500,
+         u"500 MHz"_s},
+        {u"btSpan"_s, u"10M"_s, [&] { return range().MaxFrequency; }, 505, u"10 MHz"_s},
+        {u"btPoints"_s, u"401.7"_s, [&] { return range().NPoints; }, 401, u"401"_s},
+        {u"btMeasDelay"_s, u"100u"_s, [&] { return range().CommonDelay; }, 0.1, u"100 us"_s},
+        {u"btOutputPower"_s, u"-5.5"_s, [&] { return range().OutputPower; }, -5.5, u"-5.5 dBm"_s},
+        {u"btAverFactor"_s, u"16"_s, [&] { return range().AverageFactor; }, 16, u"16"_s},
+        {u"btSmoAperture"_s, u"2.5"_s, [&] { return trace().SmoAperture; }, 2.5, u"2.5 %"_s},
+        {u"btScaleDiv"_s, u"5"_s, [&] { return program.Channels.ActiveTrace().GetScaleDiv(); }, 5, u"5 dB/Div"_s},
+        {u"btRefValue"_s, u"-20"_s, [&] { return program.Channels.ActiveTrace().GetRefValue(); }, -20, u"-20 dB"_s},
+        {u"btRefPosition"_s, u"8"_s, [&] { return program.Channels.ActiveTrace().GetRefPosition(); }, 8, u"8"_s},
+        {u"btDivisions"_s, u"12"_s, [&] { return program.Channels.ActiveChannelView().Settings().Divisions; }, 12,
+         u"12"_s},
+        {u"btElectricalDelay"_s, u"1.5n"_s, [&] { return trace().ElectricalDelay; }, 1.5e-9, u"1.5 ns"_s},
+        {u"btPhaseOffset"_s, u"45"_s, [&] { return trace().PhaseOffset; }, 45, u"45 °"_s},
+        {u"btSearchStart"_s, u"499M"_s, [&] { return program.Markers().GetActiveMarker()->SearchStart(); }, 499,
+         u"499.0000 MHz"_s},
+        {u"btPeakExcursion"_s, u"6"_s, [&] { return program.Markers().GetActiveMarker()->PeakExcursion(); }, 6,
+         u"6.0000 dB"_s},
+        {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerDelay(); }, 0.005,
+         u"5 ms"_s},
+        {u"btFontSize"_s, u"12"_s, [&] { return program.Main.ViewProperties.FontSize(); }, 12, u"12"_s},
+    };
+    for (const TCase& test : cases) {
+        SCOPED_TRACE(test.Key.toStdString());
+        program.Enter(test.Key, test.Typed);
+        EXPECT_DOUBLE_EQ(test.Model(), test.Value);
+        program.Refresh();
+        EXPECT_EQ(program.Key(test.Key).SubCaption(), test.Shown);
+    }
+}
+
+TEST(KeyMenus, KeysWorkTheModel) {
+    TProgram program;
+    TScanner& scanner = program.ScannerModule.Scanner;
+    const auto trace = [&]() -> TMeasurement& { return program.Channels.ActiveTrace(); };
+    const auto marker = [&]() -> TMarker& { return *program.Markers().GetActiveMarker(); };
+    // One after the other: each goes on where the one before has left the model.
+    struct TCase {
+        std::vector<QString> Keys;
+        std::function<double()> Model;
+        double Value;
+    };
+    const std::vector<TCase> cases{
+        {{u"btLog"_s}, [&] { return double(program.Range().SweepMode); }, double(TSweepMode::LOG)},
+        {{u"btReverseScan"_s}, [&] { return program.Range().ReverseScan; }, 1},
+        {{u"bbIFBW/300 Hz"_s}, [&] { return program.Range().CommonIFBW; }, 300},
+        {{u"btRFOut"_s}, [&] { return scanner.DisableRFOut(); }, 1},
+        {{u"btHold"_s}, [&] { return double(scanner.TriggerMode()); }, double(TTriggerMode::Hold)},
+        {{u"btBus"_s}, [&] { return double(scanner.TriggerSource()); }, double(TTriggerSource::Bus)},
+        {{u"btAverEnabled"_s}, [&] { return program.Range().AverageEnabled; }, 1},
+
+        {{u"btAddTrace"_s}, [&] { return double(trace().Settings().MeasMode); }, double(TMeasMode::S21)},
+        {{u"btAddTrace"_s, u"btAddTrace"_s}, [&] { return program.Channels.ActiveTraceList().Count(); }, 4},
+        {{u"btDeleteTrace"_s}, [&] { return program.Channels.ActiveTraceList().ActiveIndex(); }, 2},
+        {{u"btActiveTrace2"_s}, [&] { return program.Channels.ActiveTraceList().ActiveIndex(); }, 1},
+        {{u"btAbsB"_s}, [&] { return double(trace().Settings().MeasMode); }, double(TMeasMode::B)},
+        {{u"btS21"_s}, [&] { return trace().Settings().RPort; }, 1},
+        {{u"btPhase"_s}, [&] { return double(trace().Settings().TraceFormat); }, double(TTraceFormat::PHAS)},
+        {{u"btSmithRjX"_s}, [&] { return double(trace().Settings().TraceFormat); }, double(TTraceFormat::SMIT)},
+        {{u"btLogMag"_s, u"btSmoothing"_s}, [&] { return trace().Settings().Smoothing; }, 1},
+        {{u"bbHoldType/Maximum"_s}, [&] { return double(trace().Settings().HoldType); }, double(THoldType::Maximum)},
+        {{u"btMemorizeData"_s, u"btMemorizeData"_s}, [&] { return trace().Memories().Count(); }, 2},
+        {{u"btRemoveData"_s}, [&] { return trace().Memories().Count(); }, 1},
+        {{u"btMaximizeTrace"_s}, [&] { return program.Channels.ActiveChannelView().Settings().SubViewMaximized; }, 1},
+        {{u"btChannelLayout4"_s, u"btActiveChannel3"_s}, [&] { return program.Channels.ActiveViewIndex(); }, 2},
+
+        {{u"btMarkerAdd"_s, u"btMarkerAdd"_s}, [&] { return program.Markers().ActiveMarker(); }, 1},
+        {{u"btReferenceMarker"_s}, [&] { return program.Markers().ActiveMarker(); }, ReferenceMarkerNumber},
+        {{u"btActivateMarker2"_s, u"btMarkerTracking"_s}, [&] { return marker().Tracking(); }, 1},
+        {{u"bbSearchPeak/Search Peak Left"_s},
+         [&] { return double(marker().MarkerSearch()); },
+         double(TSearchType::PeakLeft)},
+        {{u"bbPeakPolarity/Negative"_s}, [&] { return double(marker().PeakPolarity()); }, double(TPolarity::Negative)},
+        {{u"btStatisticsON"_s, u"bbStatStop/Ref Marker"_s},
+         [&] { return program.Markers().StatStop(); },
+         ReferenceMarkerNumber},
+        {{u"btBandwidthType"_s},
+         [&] { return double(program.Markers().BandwidthType()); },
+         double(TBandwidthType::Notch)},
+        {{u"btMarkerDelAll"_s}, [&] { return program.Markers().Count(); }, 0},
+    };
+    for (const TCase& test : cases) {
+        SCOPED_TRACE(test.Keys.back().toStdString());
+        for (const QString& key : test.Keys) {
+            program.Press(key);
+            program.Refresh();  // enables what is possible next
+        }
+        EXPECT_EQ(test.Model(), test.Value);
+    }
+}
+
+TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
+    TProgram program;
+    struct TCase {
+        QString Key;
+        double Value;
+        int Rate;
+        double Result;
+    };
+    const std::vector<TCase> cases{
+        {u"btPoints"_s, 401, 10, 410},      {u"btPoints"_s, 405, 10, 420},     {u"btPoints"_s, 401, -1, 400},
+        {u"btPoints"_s, 2, -10, 2},         {u"btPoints"_s, 16000, 10, 16001}, {u"btOutputPower"_s, 0.13, 1, 0.2},
+        {u"btOutputPower"_s, 0, 1, 0.1},    {u"btOutputPower"_s, 3, 1, 3},     {u"btPowerSlope"_s, 0, -1, 0},
+        {u"btPowerSlope"_s, 0.12, 1, 0.15}, {u"btStart"_s, 300e6, 1, 310e6},   {u"btMeasDelay"_s, 0, 1, 5e-6},
+    };
+    for (const TCase& test : cases) {
+        double value = test.Value;
+        program.Keys.EditKey(test.Key).OnIncrement(value, test.Rate);
+        EXPECT_NEAR(value, test.Result, 1e-12 * test.Result) << test.Key.toStdString() << ' ' << test.Value;
+    }
+    program.Channels.ActiveRange().SetSweepMode(TSweepMode::POW);
+    double power = 3;
+    program.Keys.EditKey(u"btStart"_s).OnIncrement(power, -10);
+    EXPECT_EQ(power, -7);
+}
+
+// Whatever changes the model shows, once for a burst of changes.
+TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
+    TProgram program;
+    program.Refresh();
+    int refreshes = 0;
+    program.Main.KeyRefresh.AddRangeSection(100, [&] { ++refreshes; });
+    TRange& range = program.Channels.ActiveRange();
+    for (int i = 1; i <= 10; ++i) range.SetPoints(100 * i);
+    range.SetSweepMode(TSweepMode::SEGM);
+    range.SetIFBW(1000);
+    program.Channels.ActiveTrace().SetFormat(TTraceFormat::POL);
+    program.ScannerModule.Scanner.SetTriggerMode(TTriggerMode::Hold);
+    program.Refresh();
+    EXPECT_EQ(refreshes, 1);
+    for (const auto& [key, text] : std::vector<std::pair<QString, QString>>{{u"btPoints"_s, u"1000"_s},
+                                                                            {u"btSweepMode"_s, u"Segment"_s},
+                                                                            {u"btIFBW1"_s, u"1 kHz"_s},
+                                                                            {u"btIFBW2"_s, u"1 kHz"_s},
+                                                                            {u"btFormat"_s, u"Polar (Re/Im)"_s},
+                                                                            {u"btTrigger"_s, u"Hold"_s}})
+        EXPECT_EQ(program.Key(key).SubCaption(), text) << key.toStdString();
+    EXPECT_FALSE(program.Key(u"btRefValue"_s).isEnabled());
+
+    // A choice that no key stands for leaves none marked.
+    range.SetSweepMode(TSweepMode::VVM);
+    program.Refresh();
+    EXPECT_EQ(program.Key(u"btSweepMode"_s).SubCaption(), QString());
+    EXPECT_FALSE(program.Key(u"btSeg"_s).Checked());
+}
+
+TEST(KeyMenus, TheWayBackIsTheWayIn) {
+    TProgram program(FourPortModel);
+    for (const auto& [key, menu] :
+         {std::pair(u"btIFBW1"_s, u"bbResponse"_s), std::pair(u"btIFBW2"_s, u"bbStimulus"_s)}) {
+        program.Press(key);
+        ASSERT_TRUE(program.Keys.Bar(u"bbIFBW_QJ"_s).IsTopmost());
+        program.Press(u"bbIFBW_QJ/100 kHz"_s);
+        EXPECT_EQ(program.Range().CommonIFBW, 100000);
+        EXPECT_TRUE(program.Keys.Bar(menu).IsTopmost()) << menu.toStdString();
+    }
+}
+
+TEST(KeyMenus, MenuBarDoesWhatTheKeysDo) {
+    TProgram program;
+    program.Refresh();
+    QMenu* const menu = program.Window.menuBar()->actions().first()->menu();
+    menu->popup({});
+    const QList<QAction*> items = menu->actions();
+    ASSERT_GT(items.size(), 5);
+    EXPECT_EQ(items[4]->text(), u"Points\t201"_s);
+    menu->close();
+    items[4]->trigger();
+    QTest::keyClicks(QApplication::focusWidget(), u"51\r"_s);
+    EXPECT_EQ(program.Range().NPoints, 51);
+}
+
+TEST(KeyMenus, ValuesAreEnteredOnTheKeypadWhenItIsWanted) {
+    TProgram program;
+    program.Main.ViewProperties.SetUseDigitalPanel(true);
+    for (const TSweepMode mode : {TSweepMode::LIN, TSweepMode::POW}) {
+        program.Channels.ActiveRange().SetSweepMode(mode);
+        program.Press(u"btStop"_s);
+        auto* const keypad = program.Window.findChild<TDigitalKeyboardFrm*>();
+        ASSERT_TRUE(keypad);
+        QTest::keyClicks(keypad, u"1\r"_s);
+        EXPECT_TRUE(WaitUntil([&] { return !program.Window.findChild<TDigitalKeyboardFrm*>(); }));
+    }
+    EXPECT_EQ(program.Range().MaxFrequency, 1000);  // in the unit of the old value, GHz
+    EXPECT_EQ(program.Range().MaxPower, 1);
+}
+
+TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
+    TProgram program;
+    program.Press(u"btEditSegm"_s);
+    auto* const grid = program.Window.findChild<TEmiStringGrid*>(u"sgSegm"_s);
+    ASSERT_TRUE(grid && grid->isVisible());
+    program.Press(u"btSegmAdd"_s);
+    program.Press(u"btListPower"_s);
+    program.Refresh();
+    ASSERT_EQ(grid->RowCount(), 3);
+    ASSERT_EQ(grid->ColCount(), 5);
+    const struct {
+        int Column;
+        QString Typed;
+        QString Shown;
+    } cells[] = {
+        {2, u"20M"_s, u"20 MHz"_s}, {1, u"10M"_s, u"10 MHz"_s}, {3, u"51\r"_s, u"51"_s}, {4, u"-20\r"_s, u"-20 dBm"_s}};
+    for (const auto& cell : cells) {
+        grid->SetCurrentCell(cell.Column, 2);
+        grid->setFocus();
+        for (const QChar key : cell.Typed) QTest::keyClicks(QApplication::focusWidget(), key);
+        program.Refresh();
+        EXPECT_EQ(grid->Cells(cell.Column, 2), cell.Shown);
+    }
+    EXPECT_EQ(program.Range().Segments[1].Points, 51);
+    program.Press(u"btSegmDelete"_s);
+    EXPECT_EQ(program.Range().Segments.size(), 1u);
+    program.Keys.Bar(u"bbSegmEdit"_s).Return();
+    EXPECT_FALSE(grid->isVisible());
+}
