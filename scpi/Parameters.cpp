@@ -342,6 +342,12 @@ QString ParamString(const TParam& parameter) {
     return DecodeText(QByteArrayView(parameter.Text.data(), static_cast<qsizetype>(parameter.Text.size())));
 }
 
+QString ShortForm(std::string_view words, int index) {
+    for (; index > 0; --index) words.remove_prefix(words.find('|') + 1);
+    const std::string_view word = words.substr(0, words.find('|'));
+    return QString::fromLatin1(word.data(), static_cast<qsizetype>(ShortFormLength(word)));
+}
+
 size_t ShortFormLength(std::string_view keyword) {
     return std::min(keyword.find_first_of("abcdefghijklmnopqrstuvwxyz"), keyword.size());
 }

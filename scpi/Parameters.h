@@ -40,6 +40,8 @@ QString ParamString(const TParam& parameter);
 
 // Number `index` of the words in `words`, as the short or the long form in any letter case; -1 when it is none.
 int MatchWord(std::string_view words, std::string_view text);
+// The short form of word number `index` of them.
+QString ShortForm(std::string_view words, int index);
 // The length of the short form of a keyword: its capitals and digits.
 size_t ShortFormLength(std::string_view keyword);
 // Whether `text` is the short or the long form of `keyword`.

@@ -47,6 +47,8 @@ public:
     uint32_t ParamUnsigned(int i = 0) const { return ::ParamUnsigned(FCommand.Parameters[i]); }
     bool ParamBool(int i = 0) const { return ::ParamBool(FCommand.Parameters[i]); }
     int ParamWordIndex(int i = 0) const { return ::ParamWordIndex(FCommand.Parameters[i]); }
+    // The short form of the word.
+    QString ParamWord(int i = 0) const { return ShortForm(FCommand.Row->Parameters[i].Words, ParamWordIndex(i)); }
     const std::vector<double>& ParamNumberList(int i = 0) const { return ::ParamNumberList(FCommand.Parameters[i]); }
     QString ParamString(int i = 0) const { return ::ParamString(FCommand.Parameters[i]); }
     int Suffix(int i = 0) const { return static_cast<int>(FCommand.Suffixes[i]); }
@@ -69,6 +71,8 @@ public:
     QCoro::Task<bool> WaitWhile(std::function<bool()> condition);
     void NotifyChange() { FChanged.Fire(); }
 
+    // The channel that the last command with a channel in its header was for.
+    int ChannelIndex = 0;
     TDataFormat DataFormat = TDataFormat::Ascii;
     TByteOrder ByteOrder = TByteOrder::Normal;
 

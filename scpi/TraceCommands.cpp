@@ -1,56 +1,77 @@
+#include "commands/TraceData.h"
+#include "commands/Traces.h"
+#include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"CALCulate#:PARameter:COUNt", {Number}},
-    {"CALCulate#:PARameter:COUNt?"},
-    {"CALCulate#:PARameter#:DEFine", {Word("S11|S21|S31|S41|S22|S32|S42|A|B|R|R1|R2|T11|T31|T41|T22|T32|T42")}},
-    {"CALCulate#:PARameter#:DEFine?"},
-    {"CALCulate#:PARameter#:SELect"},
-    {"CALCulate#:PARameter#:SPORt", {Number}},
-    {"CALCulate#:PARameter#:SPORt?"},
+namespace {
+
+void Select(TMeasurement& trace) {
+    trace.View().TraceList().SetActiveIndex(trace.Index());
+}
+
+constexpr TCommandRow Rows[] = {
+    {"CALCulate#:PARameter:COUNt",
+     {Number},
+     OfChannel<[](TRangeView& view, uint32_t n) { SetTraceCount(view, ToInt(n)); }>},
+    {"CALCulate#:PARameter:COUNt?", {}, OfChannel<[](TRangeView& view) { return view.TraceList().Count(); }>},
+    {"CALCulate#:PARameter#:DEFine",
+     {Word("S11|S21|S31|S41|S22|S32|S42|A|B|R|R1|R2|T11|T31|T41|T22|T32|T42")},
+     OfTrace<&TMeasurement::SetParameterByName>},
+    {"CALCulate#:PARameter#:DEFine?", {}, OfTrace<&TMeasurement::GetParameterName>},
+    {"CALCulate#:PARameter#:SELect", {}, OfTrace<Select>},
+    {"CALCulate#:PARameter#:SPORt", {Number}, OfTrace<[](TMeasurement&, int) {}>},
+    {"CALCulate#:PARameter#:SPORt?", {}, OfTrace<[](TMeasurement&) { return 1; }>},
     {"CALCulate#[:SELected]:FORMat",
      {Word("MLOGarithmic|PHASe|GDELay|SLINear|SLOGarithmic|SCOMplex|SMITh|SADMittance|PLINear|PLOGarithmic|POLar|"
-           "MLINear|SWR|REAL|IMAGinary|UPHase")}},
-    {"CALCulate#[:SELected]:FORMat?"},
-    {"CALCulate#[:SELected]:DATA:FDATa?"},
-    {"CALCulate#[:SELected]:DATA:FMEMory?"},
-    {"CALCulate#[:SELected]:DATA:SDATa?"},
-    {"CALCulate#[:SELected]:DATA:SMEMory?"},
-    {"CALCulate#:TRACe#:DATA:FDATa?"},
-    {"CALCulate#:TRACe#:DATA:FMEMory?"},
-    {"CALCulate#:TRACe#:DATA:SDATa?"},
-    {"CALCulate#:TRACe#:DATA:SMEMory?"},
-    {"CALCulate#[:SELected]:DATA:FDATa", {List}},
-    {"CALCulate#[:SELected]:DATA:FMEMory", {List}},
-    {"CALCulate#[:SELected]:DATA:SDATa", {List}},
-    {"CALCulate#[:SELected]:DATA:SMEMory", {List}},
-    {"CALCulate#:TRACe#:DATA:FDATa", {List}},
-    {"CALCulate#:TRACe#:DATA:FMEMory", {List}},
-    {"CALCulate#:TRACe#:DATA:SDATa", {List}},
-    {"CALCulate#:TRACe#:DATA:SMEMory", {List}},
-    {"CALCulate#[:SELected]:DATA:XAXis?"},
-    {"CALCulate#:TRACe#:DATA:XAXis?"},
-    {"CALCulate#[:SELected]:MATH:FUNCtion", {Word("NORMal|SUBTract|DIVide|ADD|MULTiply")}},
-    {"CALCulate#[:SELected]:MATH:FUNCtion?"},
-    {"CALCulate#[:SELected]:MATH:MEMorize"},
-    {"CALCulate#[:SELected]:MATH:DELete"},
-    {"CALCulate#[:SELected]:SMOothing:APERture", {Number}},
-    {"CALCulate#[:SELected]:SMOothing:APERture?"},
-    {"CALCulate#[:SELected]:SMOothing[:STATe]", {Boolean}},
-    {"CALCulate#[:SELected]:SMOothing[:STATe]?"},
-    {"CALCulate#[:SELected]:CORRection:EDELay:TIME", {Seconds}},
-    {"CALCulate#[:SELected]:CORRection:EDELay:TIME?"},
-    {"CALCulate#[:SELected]:CORRection:OFFSet:PHASe", {Degrees}},
-    {"CALCulate#[:SELected]:CORRection:OFFSet:PHASe?"},
-    {"CALCulate#[:SELected]:CORRection:STATus?"},
-    {"CALCulate#:TRACe#:CORRection:STATus?"},
-    {"CALCulate#[:SELected]:CONVersion:FUNCtion", {Word("IMPedance|ADMittance|INVersion|CONJugation")}},
-    {"CALCulate#[:SELected]:CONVersion:FUNCtion?"},
-    {"CALCulate#[:SELected]:CONVersion[:STATe]", {Boolean}},
-    {"CALCulate#[:SELected]:CONVersion[:STATe]?"},
+           "MLINear|SWR|REAL|IMAGinary|UPHase")},
+     OfActiveTrace<&TMeasurement::SetFormatByName>},
+    {"CALCulate#[:SELected]:FORMat?", {}, OfActiveTrace<&TMeasurement::GetFormatName>},
+    {"CALCulate#[:SELected]:DATA:FDATa?", {}, OfActiveTrace<FormattedData>},
+    {"CALCulate#[:SELected]:DATA:FMEMory?", {}, OfActiveTrace<MemoryFormattedData>},
+    {"CALCulate#[:SELected]:DATA:SDATa?", {}, OfActiveTrace<ComplexData>},
+    {"CALCulate#[:SELected]:DATA:SMEMory?", {}, OfActiveTrace<MemoryComplexData>},
+    {"CALCulate#:TRACe#:DATA:FDATa?", {}, OfTrace<FormattedData>},
+    {"CALCulate#:TRACe#:DATA:FMEMory?", {}, OfTrace<MemoryFormattedData>},
+    {"CALCulate#:TRACe#:DATA:SDATa?", {}, OfTrace<ComplexData>},
+    {"CALCulate#:TRACe#:DATA:SMEMory?", {}, OfTrace<MemoryComplexData>},
+    {"CALCulate#[:SELected]:DATA:FDATa", {List}, OfActiveTrace<SetFormattedData>},
+    {"CALCulate#[:SELected]:DATA:FMEMory", {List}, OfActiveTrace<SetMemoryFormattedData>},
+    {"CALCulate#[:SELected]:DATA:SDATa", {List}, OfActiveTrace<SetComplexData>},
+    {"CALCulate#[:SELected]:DATA:SMEMory", {List}, OfActiveTrace<SetMemoryComplexData>},
+    {"CALCulate#:TRACe#:DATA:FDATa", {List}, OfTrace<SetFormattedData>},
+    {"CALCulate#:TRACe#:DATA:FMEMory", {List}, OfTrace<SetMemoryFormattedData>},
+    {"CALCulate#:TRACe#:DATA:SDATa", {List}, OfTrace<SetComplexData>},
+    {"CALCulate#:TRACe#:DATA:SMEMory", {List}, OfTrace<SetMemoryComplexData>},
+    {"CALCulate#[:SELected]:DATA:XAXis?", {}, OfActiveTrace<StimulusAxis>},
+    {"CALCulate#:TRACe#:DATA:XAXis?", {}, OfTrace<StimulusAxis>},
+    {"CALCulate#[:SELected]:MATH:FUNCtion",
+     {Word("NORMal|SUBTract|DIVide|ADD|MULTiply")},
+     OfActiveTrace<&TMeasurement::SetDataMathByName>},
+    {"CALCulate#[:SELected]:MATH:FUNCtion?", {}, OfActiveTrace<&TMeasurement::GetDataMathName>},
+    {"CALCulate#[:SELected]:MATH:MEMorize", {}, OfActiveTrace<MemorizeTrace>},
+    {"CALCulate#[:SELected]:MATH:DELete", {}, OfActiveTrace<[](TMeasurement& trace) { trace.Memories().DeleteAll(); }>},
+    {"CALCulate#[:SELected]:SMOothing:APERture", {Number}, OfActiveTrace<&TMeasurement::SetSmoothingAperture>},
+    {"CALCulate#[:SELected]:SMOothing:APERture?", {}, OfActiveTrace<Setting<&TTraceSettings::SmoAperture>>},
+    {"CALCulate#[:SELected]:SMOothing[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetSmoothing>},
+    {"CALCulate#[:SELected]:SMOothing[:STATe]?", {}, OfActiveTrace<Setting<&TTraceSettings::Smoothing>>},
+    {"CALCulate#[:SELected]:CORRection:EDELay:TIME", {Seconds}, OfActiveTrace<&TMeasurement::SetElectricalDelay>},
+    {"CALCulate#[:SELected]:CORRection:EDELay:TIME?", {}, OfActiveTrace<Setting<&TTraceSettings::ElectricalDelay>>},
+    {"CALCulate#[:SELected]:CORRection:OFFSet:PHASe", {Degrees}, OfActiveTrace<&TMeasurement::SetPhaseOffset>},
+    {"CALCulate#[:SELected]:CORRection:OFFSet:PHASe?", {}, OfActiveTrace<Setting<&TTraceSettings::PhaseOffset>>},
+    {"CALCulate#[:SELected]:CORRection:STATus?", {}, OfActiveTrace<&TMeasurement::GetCorrectionStatus>},
+    {"CALCulate#:TRACe#:CORRection:STATus?", {}, OfTrace<&TMeasurement::GetCorrectionStatus>},
+    {"CALCulate#[:SELected]:CONVersion:FUNCtion",
+     {Word("IMPedance|ADMittance|INVersion|CONJugation")},
+     OfActiveTrace<&TMeasurement::SetConversionByName>},
+    {"CALCulate#[:SELected]:CONVersion:FUNCtion?", {}, OfActiveTrace<&TMeasurement::GetConversionName>},
+    {"CALCulate#[:SELected]:CONVersion[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetConversionOn>},
+    {"CALCulate#[:SELected]:CONVersion[:STATe]?", {}, OfActiveTrace<Setting<&TTraceSettings::ConversionOn>>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> TraceCommands() {
     return Rows;
