@@ -9,6 +9,7 @@
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 #include "tests/scpi/Client.h"
+#include "tests/traces/Model.h"
 
 namespace {
 
@@ -25,7 +26,8 @@ protected:
         QFile::remove(File);
     }
 
-    TProgram Program;
+    TModel Model;
+    TProgram Program{Model.Channels};
     const QString File = DataFolder(u"System") + QStringLiteral("Setup.dat");
 };
 

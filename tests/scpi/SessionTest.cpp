@@ -8,6 +8,7 @@
 #include "commands/Program.h"
 #include "scpi/DeviceFramework.h"
 #include "tests/scpi/Client.h"
+#include "tests/traces/Model.h"
 
 namespace {
 
@@ -20,7 +21,8 @@ protected:
         return Server.Sessions().back();
     }
 
-    TProgram Program;
+    TModel Model;
+    TProgram Program{Model.Channels};
     TDeviceFramework Server{Program};
 };
 
