@@ -11,18 +11,20 @@
 #include <vector>
 
 #include "commands/Program.h"
+#include "instrument/Instrument.h"
 #include "scpi/DeviceFramework.h"
-#include "scpi/Session.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
 
 // What remote clients wait for, over loopback, each beside an echo server in the same event loop that does nothing
 // else. The clients run on a thread of their own with plain sockets.
 
 namespace {
 
-constexpr int Points = 16001;
+constexpr int ModelWithMostPoints = 3;
+constexpr int Points = 200'001;
 
 uint16_t ServerPort;
-std::function<void()> SendBlock;  // to the newest client
 
 void SendAll(int socket, const std::string& bytes) {
     for (size_t sent = 0; sent < bytes.size();)
@@ -131,22 +133,24 @@ void SetCommandsReferenceEcho(benchmark::State& state) {
 BENCHMARK(SetCommands)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(SetCommandsReferenceEcho)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// The complex values of a trace as a binary block, and the same block made beforehand.
-constexpr size_t BlockSize = 8 + Points * 2 * sizeof(double) + 1;
-void BinaryBlock(benchmark::State& state) {
+// The complex values of the longest trace, as a binary block and as text, and the same bytes made beforehand.
+constexpr size_t BlockSize = 10 + Points * 2 * sizeof(double) + 1;
+constexpr size_t TextSize = Points * 2 * std::string_view("+1.000000000E+00,").size();
+void TraceData(benchmark::State& state, const char* format, size_t size) {
     const TClient client(ServerPort);
-    client.Send("*ESE?\n");
-    client.Read(2);
+    client.Send(format);
     for (auto _ : state) {
-        QMetaObject::invokeMethod(QCoreApplication::instance(), SendBlock, Qt::QueuedConnection);
-        client.Read(BlockSize);
+        client.Send("CALC1:DATA:SDAT?\n");
+        client.Read(size);
     }
 }
-void BinaryBlockReferenceReadyBytes(benchmark::State& state) {
-    RoundTrip(state, TReference(std::string(BlockSize, 'x')).Port, "?", BlockSize);
+void TraceDataReferenceReadyBytes(benchmark::State& state, size_t size) {
+    RoundTrip(state, TReference(std::string(size, 'x')).Port, "?", size);
 }
-BENCHMARK(BinaryBlock)->UseRealTime()->Unit(benchmark::kMicrosecond);
-BENCHMARK(BinaryBlockReferenceReadyBytes)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(TraceData, Binary, "FORM:DATA REAL\n", BlockSize)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TraceDataReferenceReadyBytes, Binary, BlockSize)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TraceData, Text, "FORM:DATA ASC\n", TextSize)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TraceDataReferenceReadyBytes, Text, TextSize)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 
@@ -154,16 +158,15 @@ int main(int argc, char** argv) {
     benchmark::Initialize(&argc, argv);
     QCoreApplication application(argc, argv);
 
-    TProgram program;
+    TInstrument instrument(ModelWithMostPoints);
+    TCalKitsModule kits(instrument);
+    TScannerModule module(kits);
+    TChannels channels(module);
+    channels.ActiveRange().SetPoints(Points);
+    TProgram program(channels);
     TDeviceFramework server(program);
     if (!server.Start(0)) return 1;
     ServerPort = server.Port();
-    const std::vector<double> values(2 * Points, 0.123456789);
-    SendBlock = [&] {
-        TDeviceFunctions& session = *server.Sessions().back();
-        session.DataFormat = TDataFormat::Real;
-        session.WriteArrayAnswer(values);
-    };
 
     std::thread clients([&application] {
         benchmark::RunSpecifiedBenchmarks();

@@ -83,6 +83,12 @@ double LimitAt(const TLimitLine& table, int row, double stimulus) {
     return static_cast<double>(rise * (stimulus - begin) / (table.EffectiveEndArgument(row) - begin) + value);
 }
 
+// As the limit test sees it: a value on the line passes, however it was rounded.
+bool Passes(const TLimitLine& table, int row, double value, double limit) {
+    const double rounding = 1e-12 * (std::abs(table.EffectiveBegValue(row)) + std::abs(table.EffectiveEndValue(row)));
+    return table.LimitType(row) == TLimitType::Upper ? !(value > limit + rounding) : !(value < limit - rounding);
+}
+
 }  // namespace
 
 std::vector<double> LimitTable(const TMeasurement& trace) {
@@ -157,11 +163,11 @@ std::vector<double> LimitReport(const TMeasurement& trace) {
     for (size_t i = 0; i < upperRows.size(); ++i) {
         const int point = static_cast<int>(i), upperRow = upperRows[i], lowerRow = lowerRows[i];
         const double stimulus = trace.GetStimulusValue(point);
-        const double value = trace.GetDisplayValue(point);
-        double verdict = -1, upper = 0, lower = 0;
-        if (upperRow >= 0) upper = LimitAt(table, upperRow, stimulus);
-        if (lowerRow >= 0) lower = LimitAt(table, lowerRow, stimulus);
-        if (upperRow != lowerRow) verdict = upperRow > lowerRow ? !(value > upper) : !(value < lower);
+        const double upper = upperRow < 0 ? 0 : LimitAt(table, upperRow, stimulus);
+        const double lower = lowerRow < 0 ? 0 : LimitAt(table, lowerRow, stimulus);
+        double verdict = -1;
+        if (const int last = std::max(upperRow, lowerRow); last >= 0)
+            verdict = Passes(table, last, trace.GetDisplayValue(point), last == upperRow ? upper : lower);
         report.insert(report.end(),
                       {trace.StimulusToSI(stimulus), verdict, trace.ResponseToSI(upper), trace.ResponseToSI(lower)});
     }

@@ -47,7 +47,7 @@ TEST(LimitTables, WhereRowsOverlapTheLastOneCounts) {
 }
 
 TEST(LimitTables, ALongTableIsOneChange) {
-    TModel model;
+    TModel model(3);
     model.Range.SetPoints(200001);
     constexpr int count = 100000;
     std::vector<double> table = {count};

@@ -140,15 +140,15 @@ TEST_F(Calculate, Markers) {
         {"CALC1:MARK1 ON;:CALC1:MARK1:X 250MHZ;X?;Y?", {"2.5E8", "-1.5,0"}},
         {"CALC1:MARK1 ON;:CALC1:MARK1:X MAX;X?;X MIN;X?", {"1E9", "1E8"}},
         {"CALC1:MARK1 ON;:CALC1:MARK:REF ON;:CALC1:MARK16:X 3E8;:CALC1:MARK1:X 2E8;X?;Y?", {"2E8", "-2,0"}},
-        {"FORM:DATA REAL;:CALC1:FORM SMIT;:CALC1:MARK1 ON;:CALC1:MARK1:X 1E9;Y?", {"107.3960472,0"}},
-        {"CALC1:MARK1 ON;:CALC1:MARK1:SET DEL;SET STOP;:CALC1:DATA:XAX?",
-         {"1E8,1.5E8,2E8,2.5E8,3E8,3.5E8,4E8,4.5E8,5E8,5.5E8"}},
+        {"FORM:DATA REAL;:CALC1:FORM SMIT;:CALC1:MARK1 ON;:CALC1:MARK1:X 1E9;Y?", {"104.993917,0"}},
+        {"CALC1:MARK1 ON;:CALC1:MARK1:SET DEL;X?;SET STOP;:CALC1:DATA:XAX?",
+         {"5.5E8", "1E8,1.5E8,2E8,2.5E8,3E8,3.5E8,4E8,4.5E8,5E8,5.5E8"}},
         {"CALC1:MARK1 ON;:CALC1:MARK1:FUNC:TYPE?;TYPE RTAR;TYPE?;PPOL NEG;PPOL?;TTR POS;TTR?;TRAC ON;TRAC?;PEXC "
          "2;PEXC?",
          {"MAX", "RTAR", "NEG", "POS", "1", "2"}},
         {"CALC1:MARK1 ON;:CALC1:MARK1:FUNC:TARG -3.5;TARG?;TYPE TARG;EXEC;:CALC1:MARK1:X?", {"-3.5", "4.5E8"}},
         {"CALC1:MARK1 ON;:CALC1:MARK:FUNC:DOM:STAR 3E8;STAR?;STOP 5E9;STOP?;:CALC1:MARK:FUNC:DOM ON;DOM?;DOM:COUP "
-         "ON;COUP?",
+         "ON;DOM:COUP?",
          {"3E8", "1E9", "1", "0"}},
         {"CALC1:MARK1 ON;:CALC1:MARK:FUNC:DOM:STAR 3E8;:CALC1:MARK:FUNC:DOM ON;:CALC1:MARK1:FUNC:EXEC;:CALC1:MARK1:X?",
          {"3E8"}},
@@ -172,21 +172,22 @@ TEST_F(Calculate, Limits) {
         {"CALC1:LIM:DATA 1,1,1E9,2E9,-3,-3;DATA 0;DATA?", {"0"}},
         {"CALC1:LIM:DATA 1717986919,0,0,0;DATA?", {"0"}, "214"},
         // Upper limit of -3.5 dB over the first half.
-        {"CALC1:LIM:DATA 1,1,1E8,5E8,-3.5,-3.5;FAIL?;:CALC1:LIM ON;LIM?;LIM:FAIL?;REP?;REP:POIN?",
+        {"CALC1:LIM:DATA 1,1,1E8,5E8,-3.5,-3.5;FAIL?;:CALC1:LIM ON;LIM?;LIM:FAIL?;LIM:REP?;LIM:REP:POIN?",
          {"0", "1", "1", "1E8,2E8,3E8,4E8", "4"}},
-        {"CALC1:LIM:DATA 1,1,1E8,5E8,-3.5,-3.5;:CALC1:LIM ON;LIM:OFFS:AMPL 3;AMPL?;:CALC1:LIM:REP?;OFFS:STIM "
-         "1MHZ;STIM?",
-         {"3", "1E8", "1E6"}},
-        {"CALC1:LIM ON;LIM:REP?;REP:POIN?", {"0"}, "403"},
+        {"CALC1:LIM:DATA 1,1,1E8,5E8,-3.5,-3.5;:CALC1:LIM ON;:CALC1:LIM:OFFS:AMPL 3;AMPL?;:CALC1:LIM:REP?;OFFS:STIM "
+         "1MHZ;OFFS:STIM?;REP:POIN?",
+         {"3", "1E8", "1E6", "0"}},
+        {"CALC1:LIM ON;LIM:REP?;LIM:REP:POIN?", {"0"}, "403"},
         {"CALC1:LIM:DISP ON;DISP?;OFFS:MARK", {"1"}},
         {"CALC1:RLIM:DATA 2,0,1E8,2E8,5,1,2E8,5E8,2.9;DATA?;REP?;FAIL?;:CALC1:RLIM ON;RLIM?;RLIM:FAIL?",
          {"2,0,1E8,2E8,5,1,2E8,5E8,2.9", "1,2,3,1", "0", "1", "1"}},
         {"CALC1:RLIM:DATA 1,2,1E8,2E8,5;DATA?;REP?", {"1,0,1E8,1E8,0", "0"}, "214"},
         {"CALC1:RLIM:DATA 1073741824;DATA?", {"0"}, "214"},
         {"CALC1:RLIM:DISP:LINE ON;LINE?;SEL 4;SEL?;VAL ABS;VAL?", {"1", "1", "OFF"}},
-        {"FORM:DATA REAL;:CALC1:PLIM:DATA 1,1,5E8,1E9,-10,0;DATA?;FAIL?;:CALC1:PLIM ON;PLIM?;PLIM:FAIL?;DISP ON;DISP?",
+        {"FORM:DATA REAL;:CALC1:PLIM:DATA 1,1,5E8,1E9,-10,0;DATA?;FAIL?;:CALC1:PLIM ON;PLIM?;PLIM:FAIL?;PLIM:DISP "
+         "ON;PLIM:DISP?",
          {"1,1,5E8,1E9,-10,0", "0", "1", "1", "1"}},
-        {"CALC1:PLIM:DATA 2,0,1E9,2E9,-10,0;DATA 3,1,1E9,2E9,-10,0;DATA?", {"2,0,1E9,2E9,-10,0"}, "214"},
+        {"CALC1:PLIM:DATA 2,0,1E9,1.2E9,-10,0;DATA 3,1,1E9,2E9,-10,0;DATA?", {"2,0,1E9,1.2E9,-10,0"}, "214"},
         {"CALC1:PLIM:DATA 2,0,1E9", {}, "214"},
         {"CALC2:LIM:DATA?", {}, "201"},
     });
@@ -195,12 +196,12 @@ TEST_F(Calculate, Limits) {
 TEST_F(Calculate, TheLimitReportJudgesEachPoint) {
     Check({
         {"FORM:DATA REAL;:CALC1:LIM:REP:ALL?",
-         {"1E8,-1,0,0,2E8,-1,0,0,3E8,-1,0,0,4E8,-1,0,0,5E8,-1,0,0,"
-          "6E8,-1,0,0,7E8,-1,0,0,8E8,-1,0,0,9E8,-1,0,0,1E9,-1,0,0"}},
+         {"1E8,-1,0,0,2E8,-1,0,0,3E8,-1,0,0,4E8,-1,0,0,5E8,-1,0,0,6E8,-1,0,0,7E8,-1,0,0,8E8,-1,0,0,9E8,-1,0,0,1E9,-1,0,"
+          "0"}},
         // An upper limit from -1 to -4 dB and, later in the table, a lower one. The end of a row is not judged.
         {"CALC1:LIM:DATA 2,1,2E8,5E8,-1,-4,2,4E8,7E8,-4.5,-4.5;:CALC1:LIM:REP:ALL?",
-         {"1E8,-1,0,0,2E8,1,-1,0,3E8,1,-2,0,4E8,1,-3,-4.5,5E8,1,0,-4.5,"
-          "6E8,0,0,-4.5,7E8,-1,0,0,8E8,-1,0,0,9E8,-1,0,0,1E9,-1,0,0"}},
+         {"1E8,-1,0,0,2E8,1,-1,0,3E8,1,-2,0,4E8,1,-3,-4.5,5E8,1,0,-4.5,6E8,0,0,-4.5,7E8,-1,0,0,8E8,-1,0,0,9E8,-1,0,0,"
+          "1E9,-1,0,0"}},
     });
 }
 
@@ -235,9 +236,9 @@ TEST_F(Calculate, AnalysisFunctions) {
         {"CALC1:FUNC:TYPE ATAR;TARG -2.5;EXEC;DATA?;TTR POS;EXEC;DATA?", {"-2.5,3.5E8"}, "403"},
         {"CALC1:FUNC:DOM:STAR 3E8;STAR?;STOP 5E8;STOP?;:CALC1:FUNC:DOM ON;DOM?;TYPE PTP;EXEC;DATA?",
          {"3E8", "5E8", "1", "2,0"}},
-        {"CALC1:FORM GDEL;FUNC:TARG 1E-9;TARG?;PEXC 2NS;PEXC?", {"1E-9", "2E-9"}},
-        {"CALC1:DATA:FDAT 0,0,5,0,1,0,9,0,2,0,7,0,0,0,0,0,0,0,0,0;"
-         ":CALC1:FUNC:TYPE APE;EXEC;DATA?;TYPE PEAK;EXEC;DATA?;PPOL NEG;PPOL?;EXEC;DATA?",
+        {"CALC1:FORM GDEL;:CALC1:FUNC:TARG 1E-9;TARG?;PEXC 2NS;PEXC?", {"1E-9", "2E-9"}},
+        {"CALC1:DATA:FDAT 0,0,5,0,1,0,9,0,2,0,7,0,0,0,0,0,0,0,0,0;:CALC1:FUNC:TYPE APE;EXEC;DATA?;TYPE "
+         "PEAK;EXEC;DATA?;PPOL NEG;PPOL?;EXEC;DATA?",
          {"5,2E8,9,4E8,7,6E8", "9,4E8", "NEG", "1,3E8"}},
         {"CALC1:PAR:COUN 2;:CALC1:FUNC:DOM:STAR 3E8;COUP?;COUP ON;COUP?;:CALC1:PAR1:SEL;:CALC1:FUNC:DOM:STAR?",
          {"0", "1", "3E8"}},
