@@ -51,7 +51,7 @@ int main(int argc, char** argv) {
     TScannerModule scannerModule(calKits);
     TChannels channels(scannerModule);
     TMainModule main(langModule, channels);
-    TProgram program;
+    TProgram program(channels);
     TGPIB gpib(program);
     main.RemoteServer = &gpib;
 
