@@ -1,7 +1,6 @@
 #include "traces/RangeView.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
@@ -246,17 +245,15 @@ void TRangeView::CableChanged() {
 }
 
 void TRangeView::SetVelocityFactor(double factor) {
-    if (!std::isnan(factor) && Replace(FSettings.VelocityFactor, Limit(factor, 0.01, 1.0))) CableChanged();
+    if (ReplaceLimited(FSettings.VelocityFactor, factor, 0.01, 1.0)) CableChanged();
 }
 
 void TRangeView::SetCableLoss(double decibelPerMetre) {
-    if (!std::isnan(decibelPerMetre) && Replace(FSettings.CableLoss, Limit(decibelPerMetre, 0.0, 1000.0)))
-        CableChanged();
+    if (ReplaceLimited(FSettings.CableLoss, decibelPerMetre, 0.0, 1000.0)) CableChanged();
 }
 
 void TRangeView::SetCableLossFrequency(double frequency) {
-    if (!std::isnan(frequency) && Replace(FSettings.CableLossFrequency, Limit(frequency, 0.001, 10000.0)))
-        CableChanged();
+    if (ReplaceLimited(FSettings.CableLossFrequency, frequency, 0.001, 10000.0)) CableChanged();
 }
 
 void TRangeView::SetEnableCableLoss(bool on) {

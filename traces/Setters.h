@@ -4,6 +4,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "foundation/TextConversions.h"
+
 // What the setters of traces and channels have in common. Each stores a value and tells whether it is another one; only
 // then there is something to do.
 
@@ -21,7 +23,10 @@ bool Choose(T& field, T value, T last) noexcept {
     return value >= T{} && value <= last && Replace(field, value);
 }
 
-// What is no number is never stored. `value` has been limited before.
+// What is no number is never stored.
 inline bool ReplaceNumber(double& field, double value) noexcept {
     return !std::isnan(value) && Replace(field, value);
+}
+inline bool ReplaceLimited(double& field, double value, double low, double high) noexcept {
+    return !std::isnan(value) && Replace(field, Limit(value, low, high));
 }
