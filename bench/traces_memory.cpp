@@ -50,7 +50,7 @@ void NineChannels(benchmark::State& state) {
         TModel model;
         for (int i = 0; i < MaxChannelCount; ++i) {
             model.Prepare(i);
-            benchmark::DoNotOptimize(model.Channels.ChannelView(i)->Range().PointCount());
+            model.Channels.ChannelView(i)->Range().FinishRangeSweep();
         }
         state.counters["MB measured"] = MemoryMB() - before;
         for (int i = 0; i < MaxChannelCount; ++i) ReadAll(*model.Channels.ChannelView(i));

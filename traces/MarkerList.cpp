@@ -52,6 +52,8 @@ void TMarkerList::SetActiveMarker(int number) {
 
 TMarker& TMarkerList::AddNew(int number) {
     if (number == ReferenceMarkerNumber) FEnableReference = true;
+    // Its place counts on the present axis, whatever comes next.
+    FollowAxis();
     return *New<TMarker>(this, *this, number);
 }
 
@@ -361,8 +363,8 @@ bool TMarkerList::IsStopbandValid() const noexcept {
 // ---- New data, another stimulus
 
 void TMarkerList::UpdateAll() {
-    // While a sweep runs nothing has to be done before somebody reads.
-    if (FTrace.FSweepRevision != FSweepRevision) Refresh();
+    // Only markers that track have to see every sweep. All else is done for the next reader.
+    if (Count() > 0 && FTrace.FSweepRevision != FSweepRevision) Refresh();
 }
 
 void TMarkerList::Refresh() const {

@@ -229,7 +229,8 @@ void TMeasurement::TakeInFresh() {
 
 void TMeasurement::ReprocessTimeDomain() {
     if (IsStale()) {
-        RunAllSteps();
+        // Nobody has read the trace since its settings changed: the next reader does the work. A hold misses no sweep.
+        if (FSettings.HoldType != THoldType::Off) RunAllSteps();
     } else if (FSettings.EnableTransform || FSettings.EnableGating) {
         ApplyGatingAndTransform();
         ShowAllPoints();

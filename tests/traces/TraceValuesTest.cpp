@@ -150,3 +150,13 @@ TEST(TraceValues, AreWorkedOutOnceForManySettings) {
     EXPECT_NEAR(trace.GetValueAtStimulus(500), 4, 1e-9);
     EXPECT_EQ(trace.DataRevision(), revision + 1);
 }
+
+TEST(TraceValues, OfAHoldMissNoSweepThatNobodySaw) {
+    TModel model;
+    model.SetTenPoints();
+    model.Trace.SetFormat(TTraceFormat::MLIN);
+    model.Trace.SetHoldMode(THoldType::Maximum);
+    model.Sweep(0.75, 0);
+    model.Sweep(0.5, 0);
+    EXPECT_NEAR(model.Trace.GetDisplayValue(3), 0.75, 1e-12);
+}
