@@ -86,8 +86,8 @@ void TLimitLine::LimitLineTest() {
     const TTraceCurve& curve = FTrace.Curve();
     // What has failed once is taken out: no number of overlapping segments makes the test slow.
     TTraceCurve rest = curve;
-    std::vector<int> covering(static_cast<size_t>(curve.Count()) +
-                              1);  // by how many more segments than the point before
+    // By how many more segments a point is covered than the one before it.
+    std::vector<int> covering(static_cast<size_t>(curve.Count()) + 1);
 
     for (int i = 0; i < FTable.Count(); ++i) {
         const LimitSegment segment = Effective(i);
@@ -98,19 +98,20 @@ void TLimitLine::LimitLineTest() {
         --covering[static_cast<size_t>(points.Last) + 1];
 
         const double width = segment.EndArgument - segment.BegArgument;
-        const double slope = width > 0 ? (segment.EndValue - segment.BegValue) / width : 0;
+        const double rise = segment.EndValue - segment.BegValue;
         // Upper limits are tested upside down, so that both are lower ones. A value on the line passes.
         const double sign = segment.LimitType == TLimitType::Upper ? -1 : 1;
         const double rounding = 1e-12 * (std::abs(segment.BegValue) + std::abs(segment.EndValue));
         const auto least = [&](int point) {
-            const double x = curve.X()[static_cast<size_t>(point)] - segment.BegArgument;
-            return sign * (segment.BegValue + x * slope) - rounding;
+            const double distance = curve.X()[static_cast<size_t>(point)] - segment.BegArgument;
+            const double place = width > 0 ? Limit(distance / width, 0.0, 1.0) : 0;
+            return sign * (segment.BegValue + place * rise) - rounding;
         };
         rest.TakeOut(
             points,
             [&](TPointRun block, const TTraceCurve::TBounds& bounds) {
-                return std::min(sign * bounds.Low, sign * bounds.High) <
-                       std::max(least(block.First), least(block.Last));
+                const double lowest = sign > 0 ? bounds.Low : -bounds.High;
+                return lowest < std::max(least(block.First), least(block.Last));
             },
             [&](int point) { return sign * rest.Y()[static_cast<size_t>(point)] < least(point); });
     }

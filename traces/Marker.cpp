@@ -246,7 +246,7 @@ void TMarker::SetTargetTransition(TPolarity transition) {
 }
 
 // Moves to what the search finds, if anything, and tells nobody.
-void TMarker::Follow(TSearchType type) {
+bool TMarker::Follow(TSearchType type) {
     const TTraceAxis axis = Trace().Axis();
     double from = axis.First, to = axis.Last;
     if (FSearchRangeOn) {
@@ -256,19 +256,19 @@ void TMarker::Follow(TSearchType type) {
             to = stop;
         }
     }
-    if (const auto found = Trace().MarkerSearch(*this, type, from, to)) SetArgument(*found);
+    const auto found = Trace().MarkerSearch(*this, type, from, to);
+    if (found) SetArgument(*found);
+    return found.has_value();
 }
 
 void TMarker::ExecuteSearch() {
-    const double before = Argument();
-    Follow(FMarkerSearch);
-    if (FArgument != before) Settle();
+    if (Follow(FMarkerSearch)) Settle();
 }
 
 void TMarker::SearchWithType(TSearchType type) {
     if (type < TSearchType::Maximum || type > TSearchType::TargetRight) return;
-    FMarkerSearch = type;
-    ExecuteSearch();
+    const bool chosen = Replace(FMarkerSearch, type);
+    if (Follow(type) || chosen) Settle();
 }
 
 QString TMarker::GetSearchTypeName() const {

@@ -92,7 +92,7 @@ private:
     TMeasurement& Trace() const noexcept;
     const TMarker* ReferenceInUse() const;
     QString PairText(const TComplex& pair) const;
-    void Follow(TSearchType type);
+    bool Follow(TSearchType type);
     void Settle();
 
     TMarkerList& FList;

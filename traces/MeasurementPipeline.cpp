@@ -348,10 +348,9 @@ void TMeasurement::SetSmoothingAperture(double percent) {
 }
 
 void TMeasurement::SetHoldMode(THoldType type) {
-    UpdatePending();
+    const bool wasOff = FSettings.HoldType == THoldType::Off;
     if (!Choose(FSettings.HoldType, type, THoldType::Minimum)) return;
-    if (type == THoldType::Off || FHoldValues.empty()) RestartHold();
-    ++FDataRevision;
+    if (wasOff || type == THoldType::Off) RestartHold();
     LookChanged();
 }
 

@@ -358,6 +358,34 @@ TEST_F(Limits, JudgeEveryPointOfASegment) {
     EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{6});
 }
 
+// Long tables are tested without looking at each point for each segment.
+TEST_F(Limits, ManyOverlappingSegmentsGiveWhatEachOfThemGives) {
+    Model.Range.SetPoints(2001);
+    TValues values;
+    for (int i = 0; i < 2001; ++i) values.push_back(std::sin(i * 0.01) * 5 + i * 7919 % 100 * 0.01);
+    Write(values);
+    const TTraceCurve& curve = Trace.Curve();
+    std::vector<bool> fails(2001);
+    for (int k = 0; k < 300; ++k) {
+        const double begin = 100 + k * 37 % 900, end = begin + k * 11 % 400;
+        const double first = 4 + k * 13 % 20 * 0.1, last = 4 + k * 17 % 20 * 0.1;
+        const double sign = k % 2 ? 1 : -1;
+        AddLimit(k % 2 ? TLimitType::Upper : TLimitType::Lower, begin, end, sign * first, sign * last);
+        for (size_t i = 0; i < fails.size(); ++i) {
+            const double x = curve.X()[i];
+            if (x < begin || x > end) continue;
+            const double limit = first + (end > begin ? (x - begin) / (end - begin) * (last - first) : 0);
+            if (sign * values[i] > limit + 1e-9) fails[i] = true;
+        }
+    }
+    Trace.SetLimitTest(true);
+    TPoints expected;
+    for (int i = 0; i < 2001; ++i)
+        if (fails[static_cast<size_t>(i)]) expected.push_back(i);
+    EXPECT_GT(expected.size(), 100U);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), expected);
+}
+
 TEST_F(Limits, NothingFailsBeforeASweepHasEnded) {
     Trace.SetLimitTest(true);
     AddLimit(TLimitType::Lower, 100, 1100, -100, -100);

@@ -1,0 +1,135 @@
+// What a trace of the longest sweep costs: each measured point, the pass after a setting, markers and tests at the end
+// of a sweep. Beside each stands what the work cannot do without.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "instrument/Instrument.h"
+#include "model/Range.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+
+namespace {
+
+constexpr int Count = 200'001;
+
+struct TModel {
+    TModel() {
+        Range.SetPoints(Count);
+        Sweep();
+    }
+
+    void Sweep() {
+        for (int i = 0; i < Range.PointCount(); ++i) {
+            // A filter with ripple and noise.
+            const double x = i * 1e-4 - 10;
+            Range.SetPointResult(0, 0, std::polar(1 / (1 + x * x), i * 0.3) + 1e-3 * (i * 7919 % 1000) / 1000.0, i);
+        }
+        Trace.Recalculate();
+        Trace.ProcessSweep();
+    }
+
+    TInstrument Instrument{3};  // of the family with the longest sweeps
+    TCalKitsModule Kits{Instrument};
+    TScannerModule Module{Kits};
+    TChannels Channels{Module};
+    TRange& Range = Channels.ChannelView(0)->Range();
+    TMeasurement& Trace = Channels.ChannelView(0)->TraceList().Active();
+};
+
+TModel& Model() {
+    static TModel model;
+    return model;
+}
+
+void ReferenceStorePoint(benchmark::State& state) {
+    TRange& range = Model().Range;
+    int i = 0;
+    for (auto _ : state) {
+        range.SetPointResult(0, 0, 0.5, i);
+        i = (i + 1) % Count;
+    }
+}
+
+void TakeInPoint(benchmark::State& state) {
+    TMeasurement& trace = Model().Trace;
+    TRange& range = Model().Range;
+    trace.SetElectricalDelay(state.range(0) * 1e-9);
+    trace.UpdatePending();
+    for (auto _ : state) {
+        range.CurrentPoint = (range.CurrentPoint + 1) % Count;
+        trace.UpdateCurrentPoint();
+    }
+    trace.SetElectricalDelay(0);
+}
+
+void ReferenceLogarithms(benchmark::State& state) {
+    const std::span<const TComplex> in = Model().Trace.Values();
+    std::vector<double> out(in.size());
+    for (auto _ : state) {
+        for (size_t i = 0; i < in.size(); ++i) out[i] = std::log(std::norm(in[i]));
+        benchmark::DoNotOptimize(out.data());
+    }
+}
+
+void WholePass(benchmark::State& state) {
+    TMeasurement& trace = Model().Trace;
+    trace.SetSmoothing(true);
+    for (auto _ : state) {
+        trace.Recalculate();
+        trace.UpdatePending();
+    }
+    trace.SetSmoothing(false);
+}
+
+void ReferenceMaximum(benchmark::State& state) {
+    const std::span<const double> values = Model().Trace.Curve().Y();
+    for (auto _ : state) benchmark::DoNotOptimize(std::accumulate(values.begin(), values.end(), 0.0));
+}
+
+void MarkersAndLimits(benchmark::State& state) {
+    TMeasurement& trace = Model().Trace;
+    const int segments = static_cast<int>(state.range(1));
+    const double start = trace.GetStimulusValue(0), width = trace.GetStimulusValue(Count - 1) - start;
+    TLimitLine& line = trace.LimitLine();
+    for (int i = 0; i < segments; ++i) {
+        line.AddSegment(i);
+        line.SetEndArgument(i, start + width * (i + 1) / segments);
+        line.SetBegArgument(i, start + width * i / segments);
+        line.SetBegValue(i, -70);
+        line.SetEndValue(i, -65);
+        line.SetLimitType(i, TLimitType::Lower);
+    }
+    trace.SetLimitTest(true);
+    while (trace.Markers().AddMarker()) {
+        TMarker& marker = *trace.Markers().GetActiveMarker();
+        marker.SetRelativeX(marker.Number() / 14.0);
+        marker.SetPeakExcursion(1 + marker.Number() * 0.1);
+        marker.SetTargetValue(-marker.Number());
+        marker.SetSearchType(static_cast<TSearchType>(state.range(0)));
+        marker.SetTracking(true);
+    }
+    for (auto _ : state) trace.ProcessSweep();
+    trace.Markers().DeleteAll();
+    line.Clear();
+    trace.SetLimitTest(false);
+}
+
+void SweepEndAlone(benchmark::State& state) {
+    for (auto _ : state) Model().Trace.ProcessSweep();
+}
+
+}  // namespace
+
+BENCHMARK(ReferenceStorePoint);
+BENCHMARK(TakeInPoint)->Arg(0)->Arg(1);
+BENCHMARK(ReferenceLogarithms)->Unit(benchmark::kMillisecond);
+BENCHMARK(WholePass)->Unit(benchmark::kMillisecond);
+BENCHMARK(ReferenceMaximum)->Unit(benchmark::kMillisecond);
+BENCHMARK(SweepEndAlone)->Unit(benchmark::kMillisecond);
+// By type of search: maximum, nearest peak, nearest target.
+BENCHMARK(MarkersAndLimits)->ArgsProduct({{0, 2, 6}, {0, 1000}})->Unit(benchmark::kMillisecond);
+BENCHMARK_MAIN();
