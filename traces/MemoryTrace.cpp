@@ -1,8 +1,5 @@
 #include "traces/MemoryTrace.h"
 
-#include <cmath>
-#include <numbers>
-
 #include "foundation/Errors.h"
 #include "foundation/NumericHelpers.h"
 #include "model/FixtParam.h"
@@ -29,16 +26,10 @@ void TMemoryTrace::Recalculate() {
 
 // What was measured, turned by the phase offset and the electrical delay of that time.
 void TMemoryTrace::ComputeValues() const {
-    const TComplex offset = std::polar(1.0, -FSettings.PhaseOffset * std::numbers::pi / 180);
-    const bool delayed = std::abs(FSettings.ElectricalDelay) > 1e-15;
+    const TPhaseShift shift(FSettings);
     FValues.resize(static_cast<size_t>(PointCount()));
-    for (int i = 0; i < PointCount(); ++i) {
-        TComplex& value = FValues[static_cast<size_t>(i)];
-        value = FMemoRange.GetPointValue(i) * offset;
-        if (!delayed) continue;
-        const double turns = FMemoRange.GetPointFrequency(i) * 1e6 * FSettings.ElectricalDelay;
-        value *= std::polar(1.0, 2 * std::numbers::pi * (turns - std::round(turns)));
-    }
+    for (int i = 0; i < PointCount(); ++i)
+        FValues[static_cast<size_t>(i)] = shift(FMemoRange.GetPointValue(i), FMemoRange.GetPointFrequency(i));
 }
 
 // ---- Data from elsewhere
