@@ -114,7 +114,10 @@ void TProgramRun::ConnectEvents() {
 
     for (int i = 0; i < MaxChannelCount; ++i) {
         TRangeView& view = *FMain.Channels.ChannelView(i);
-        view.Range().OnChange.Set([&refresh] { refresh.RequestRangeRefresh(); });
+        view.Range().OnChange.Set([&refresh, &view] {
+            refresh.RequestRangeRefresh();
+            view.RequestRedraw();  // the strip under the chart shows the stimulus, also while no sweep runs
+        });
         view.OnChange.Set([&refresh] { refresh.RequestViewRefresh(); });
         view.OnCalibrationChange.Set([&refresh] { refresh.UpdateCalStandardKeys(); });
     }
