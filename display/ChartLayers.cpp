@@ -76,7 +76,6 @@ const QImage& TChartLayers::Picture(const TGrids& grids, std::vector<TTraceLine>
 }
 
 void TChartLayers::DrawGrids() {
-    ++FGridCount;
     const QSize size(RoundToInt(std::ceil(FGrids.Size.width() * FGrids.Ratio)),
                      RoundToInt(std::ceil(FGrids.Size.height() * FGrids.Ratio)));
     if (FGridLayer.size() != size) FGridLayer = QImage(size, QImage::Format_RGB32);
@@ -87,7 +86,6 @@ void TChartLayers::DrawGrids() {
 }
 
 void TChartLayers::DrawTraces() {
-    ++FTraceCount;
     FTraceLayer = FGridLayer.copy();
     if (!FTests.empty()) {
         QPainter painter(&FTraceLayer);

@@ -64,10 +64,6 @@ public:
     // In logical pixels; infinite when the line passes further away than `limit`.
     double DistanceTo(const TTraceLine& line, double ratio, QPointF point, double limit);
 
-    // How often each picture was made.
-    int GridCount() const noexcept { return FGridCount; }
-    int TraceCount() const noexcept { return FTraceCount; }
-
 private:
     struct TOutline {
         TTraceLine Line;
@@ -95,6 +91,4 @@ private:
     QImage FGridLayer, FTraceLayer;
     std::vector<TOutline> FOutlines;
     std::vector<TPlaces> FPlaces;
-    int FGridCount = 0;
-    int FTraceCount = 0;
 };

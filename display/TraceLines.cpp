@@ -30,20 +30,23 @@ struct TSpread {
 
 // The lowest and highest of many values. Four at a time, or each would wait for the one before it.
 TSpread RangeOf(std::span<const TComplex> points) noexcept {
-    TSpread parts[4];
+    TSpread a, b, c, d;
     size_t i = 0;
-    for (; i + 4 <= points.size(); i += 4)
-        for (size_t k = 0; k < 4; ++k) parts[k].Add(points[i + k].real());
-    for (; i < points.size(); ++i) parts[0].Add(points[i].real());
-    for (size_t k = 1; k < 4; ++k) {
-        parts[0].Add(parts[k].Low);
-        parts[0].Add(parts[k].High);
+    for (; i + 4 <= points.size(); i += 4) {
+        a.Add(points[i].real());
+        b.Add(points[i + 1].real());
+        c.Add(points[i + 2].real());
+        d.Add(points[i + 3].real());
     }
-    if (std::isinf(parts[0].Low) || std::isinf(parts[0].High)) {
-        parts[0] = {};
-        for (const TComplex& point : points) parts[0].AddFinite(point.real());
+    for (; i < points.size(); ++i) a.Add(points[i].real());
+    for (const TSpread& part : {b, c, d}) {
+        a.Add(part.Low);
+        a.Add(part.High);
     }
-    return parts[0];
+    if (!std::isinf(a.Low) && !std::isinf(a.High)) return a;
+    TSpread finite;
+    for (const TComplex& point : points) finite.AddFinite(point.real());
+    return finite;
 }
 
 TTraceOutline EvenOutline(std::span<const TComplex> points, size_t columns) {

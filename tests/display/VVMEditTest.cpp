@@ -1,0 +1,42 @@
+#include "display/VVMEdit.h"
+
+#include <gtest/gtest.h>
+
+#include "controls/EmiStringGrid.h"
+#include "display/ViewProperties.h"
+#include "tests/traces/Model.h"
+
+namespace {
+
+TEST(VVMEdit, ShowsReadingsAndFollowsNewOnes) {
+    TModel model;
+    TViewProperties properties;
+    TVVMEdit table(properties);
+    TEmiStringGrid& grid = *table.sgVVM;
+    table.UpdateTable(model.View);
+    EXPECT_EQ(grid.RowCount(), 2) << "an empty table has one empty row";
+    EXPECT_EQ(table.SelectedRow(), 0);
+    EXPECT_EQ(grid.Cells(1, 1), u"");
+    EXPECT_EQ(grid.ColCount(), 3);
+
+    for (const double value : {1.0, 0.1, 0.01}) {
+        model.View.MemorizeVVMValue(value);
+        table.UpdateTable(model.View);
+    }
+    EXPECT_EQ(table.SelectedRow(), 2);
+    EXPECT_EQ(grid.Cells(0, 3), u"3");
+    EXPECT_EQ(grid.Cells(1, 3).trimmed(), u"-40.0000");
+    model.View.InsertVVMValue(2, 0.5);
+    table.UpdateTable(model.View);
+    EXPECT_EQ(table.SelectedRow(), 3) << "the last row stays the current one";
+
+    model.View.SetVVMFormat(TVVMFormat::SWR);
+    table.UpdateTable(model.View);
+    EXPECT_EQ(grid.ColCount(), 2);
+    EXPECT_EQ(grid.Cells(1, 0), u"SWR");
+    model.View.MemorizeVVMReference();
+    table.UpdateTable(model.View);
+    EXPECT_EQ(grid.ColCount(), 3);
+}
+
+}  // namespace
