@@ -250,6 +250,7 @@ void TDrawingPlane::PaintCurrentPoint(const TSubView& graph) {
 }
 
 void TDrawingPlane::PaintMarkers(const TSubView& graph) {
+    FFlagLabels.clear();
     const auto paint = [this](TMeasurement& trace) {
         ForEachMarker(trace.Markers(), [&](TMarker& marker) {
             PaintMemoryMarkerFlag(trace, marker);

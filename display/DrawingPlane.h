@@ -183,6 +183,7 @@ private:
         TComplex ChartValue;
         TColor Color;
         bool Tick;
+        QRect GivesWayTo;
     };
     struct TFlagPlace {
         QRect Rect;
@@ -271,6 +272,7 @@ private:
     QRect FChartArea;
     int FTitleLines = 0;
     std::array<TClickZone, StripZoneCount> FZones;
+    std::vector<QRect> FFlagLabels;         // of the markers painted so far in a graph
     std::array<TGraphGrid, 8> FGrids;       // one for each graph
     std::unique_ptr<TChartLayers> FLayers;  // what is kept from one paint to the next
 

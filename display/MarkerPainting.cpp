@@ -63,8 +63,8 @@ TDrawingPlane::TFlagPlace TDrawingPlane::PaintFlag(TMeasurement& trace, const TM
         const TChartSquare square(plot);
         const double unit = square.Radius / trace.GetFullScale();
         const double radius = square.Radius;
-        point = square.Centre + QPoint(ToInt(Limit(flag.ChartValue.real() * unit, -radius, radius)),
-                                       -ToInt(Limit(flag.ChartValue.imag() * unit, -radius, radius)));
+        point = square.Centre + QPoint(RoundToInt(Limit(flag.ChartValue.real() * unit, -radius, radius)),
+                                       -RoundToInt(Limit(flag.ChartValue.imag() * unit, -radius, radius)));
     } else {
         point = {plot.left() + RoundToInt(plot.width() * marker.RelativeX()),
                  Limit(ValueToPixel(graph, trace, flag.Value), plot.top(), BottomOf(plot))};
@@ -77,7 +77,14 @@ TDrawingPlane::TFlagPlace TDrawingPlane::PaintFlag(TMeasurement& trace, const TM
     if (below) top = std::max(point.y(), plot.top());
     const QRect place(point.x() - width / 2, top, width, 2 * FLineHeight);
 
-    DrawText(place.left(), below ? top + FLineHeight : top, text, flag.Color);
+    // Markers at the same point have their numbers above each other; that of a memory gives way to that of its trace.
+    QRect label(place.left(), below ? top + FLineHeight : top, width, FLineHeight);
+    if (!label.intersects(flag.GivesWayTo)) {
+        while (std::ranges::any_of(FFlagLabels, [&](const QRect& other) { return other.intersects(label); }))
+            label.translate(0, below ? FLineHeight : -FLineHeight);
+        FFlagLabels.push_back(label);
+        if (plot.contains(label)) DrawText(label.left(), label.top(), text, flag.Color);
+    }
     const bool active =
         marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &FView.TraceList().Active();
     const int half = FCharWidth / 2 + 1;
@@ -105,7 +112,8 @@ void TDrawingPlane::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!ShowsData(trace)) return;
     LayoutTick(trace, marker);
     const size_t slot = static_cast<size_t>(trace.Index() & 7);
-    const TFlagPlace place = PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), FLook.Marker[slot], true});
+    const TFlagPlace place =
+        PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), FLook.Marker[slot], true, {}});
     marker.FlagRect = place.Rect;
     marker.LabelBelow = place.Below;
     if (!marker.SearchRangeOn()) return;
@@ -119,7 +127,8 @@ void TDrawingPlane::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) 
     LayoutTick(trace, marker);
     const size_t slot = static_cast<size_t>(trace.Index() & 7);
     const TFlagPlace place = PaintFlag(
-        trace, marker, {marker.MemoryValue(), marker.MemoryChartValue(), FLook.MarkerAux[slot], !ShowsData(trace)});
+        trace, marker,
+        {marker.MemoryValue(), marker.MemoryChartValue(), FLook.MarkerAux[slot], !ShowsData(trace), marker.FlagRect});
     marker.MemoryFlagRect = place.Rect;
     marker.MemoryLabelBelow = place.Below;
 }
