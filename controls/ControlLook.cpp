@@ -15,25 +15,26 @@ QPalette MakePanelPalette() {
     const auto set = [&](QPalette::ColorRole role, int red, int green, int blue) {
         palette.setColor(QPalette::All, role, QColor(red, green, blue));
     };
-    set(QPalette::Window, 130, 127, 120);
-    set(QPalette::Button, 216, 212, 200);
-    set(QPalette::Light, 240, 238, 232);
-    set(QPalette::Midlight, 228, 225, 216);
-    set(QPalette::Mid, 172, 169, 160);
-    set(QPalette::Dark, 91, 88, 84);
-    set(QPalette::Shadow, 60, 58, 54);
-    set(QPalette::Highlight, 129, 127, 120);
-    set(QPalette::HighlightedText, 0, 0, 0);
-    set(QPalette::ButtonText, 16, 16, 16);
-    set(QPalette::WindowText, 16, 16, 16);
-    set(QPalette::Link, 0, 56, 104);
-    set(QPalette::BrightText, 160, 0, 0);
-    set(QPalette::ToolTipBase, 255, 232, 200);
-    set(QPalette::ToolTipText, 16, 16, 16);
-    set(QPalette::Base, 255, 255, 255);
-    set(QPalette::Text, 0, 0, 0);
+    // Dark and without a hue of its own: colour belongs to traces and warnings.
+    set(QPalette::Window, 30, 31, 32);
+    set(QPalette::Button, 56, 58, 60);
+    set(QPalette::Light, 92, 95, 98);
+    set(QPalette::Midlight, 70, 73, 76);
+    set(QPalette::Mid, 42, 44, 46);
+    set(QPalette::Dark, 20, 21, 22);
+    set(QPalette::Shadow, 120, 124, 128);
+    set(QPalette::Highlight, 58, 84, 108);
+    set(QPalette::HighlightedText, 255, 255, 255);
+    set(QPalette::ButtonText, 230, 232, 234);
+    set(QPalette::WindowText, 218, 220, 222);
+    set(QPalette::Link, 128, 190, 240);
+    set(QPalette::BrightText, 28, 18, 0);
+    set(QPalette::ToolTipBase, 232, 166, 50);
+    set(QPalette::ToolTipText, 28, 18, 0);
+    set(QPalette::Base, 22, 23, 24);
+    set(QPalette::Text, 230, 232, 234);
     for (const auto role : {QPalette::ButtonText, QPalette::WindowText, QPalette::Text})
-        palette.setColor(QPalette::Disabled, role, QColor(112, 110, 103));
+        palette.setColor(QPalette::Disabled, role, QColor(124, 127, 130));
     return palette;
 }
 

@@ -74,7 +74,7 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     FValue->setFont(ScaledFont(font(), 1.5));
     QPalette display = PanelPalette();
     display.setColor(QPalette::Highlight, display.color(QPalette::Link));
-    display.setColor(QPalette::HighlightedText, Qt::white);
+    display.setColor(QPalette::HighlightedText, TextColorOn(display.color(QPalette::Link)));
     FValue->setPalette(display);
     connect(FValue, &QLineEdit::textChanged, this, [this, display] { FValue->setPalette(display); });
 

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr QColor CurrentFrame(0, 0, 128);
 constexpr int TextInset = 2;
 
 struct TMark {
@@ -206,7 +205,8 @@ TEmiStringGrid::TEmiStringGrid(QWidget* parent)
       FColumnTitles(new TTitles(Qt::Horizontal, this)),
       FRowTitles(new TTitles(Qt::Vertical, this)),
       FCorner(new TCorner(this)),
-      FFixedColor(PanelPalette().color(QPalette::Button)) {
+      FFixedColor(PanelPalette().color(QPalette::Button)),
+      FDataColor(PanelPalette().color(QPalette::Base)) {
     QPalette colors = PanelPalette();
     colors.setColor(QPalette::Base, colors.color(QPalette::Window));  // beyond the last cell
     setPalette(colors);
@@ -441,7 +441,7 @@ void TEmiStringGrid::DrawCell(QPainter& painter, const QRect& place, const QStri
     painter.fillRect(place.right(), place.top(), 1, place.height(), lines);
     painter.fillRect(place.left(), place.bottom(), place.width(), 1, lines);
 
-    painter.setPen(title ? PanelPalette().color(QPalette::ButtonText) : QColor(Qt::black));
+    painter.setPen(TextColorOn(title ? FFixedColor : FDataColor));
     if (const TMark* mark = FindMark(text)) {
         DrawMark(painter, QRectF(place).center(), std::max(6, LineHeight(font()) - 2), *mark);
     } else {
@@ -455,7 +455,7 @@ void TEmiStringGrid::DrawCell(QPainter& painter, const QRect& place, const QStri
     }
     if (current) {
         painter.setRenderHint(QPainter::Antialiasing, false);
-        painter.setPen(QPen(CurrentFrame, 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.setPen(QPen(PanelPalette().color(QPalette::Link), 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(place.adjusted(1, 1, -2, -2));
     }

@@ -88,7 +88,7 @@ private:
     QStringList FColTitleTexts;
     QStringList FRowTitleTexts;
     QColor FFixedColor;
-    QColor FDataColor{Qt::white};
+    QColor FDataColor;
     Qt::Alignment FCellAlign = Qt::AlignLeft | Qt::AlignVCenter;
     bool FMultiLine = false;
     int FUpdates = 0;

@@ -121,7 +121,7 @@ void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& 
     palette.setColor(QPalette::Text, text);
     palette.setColor(QPalette::WindowText, text);
     palette.setColor(QPalette::Highlight, panel.color(light ? QPalette::Link : QPalette::Button));
-    palette.setColor(QPalette::HighlightedText, light ? Qt::white : Qt::black);
+    palette.setColor(QPalette::HighlightedText, TextColorOn(palette.color(QPalette::Highlight)));
     setPalette(palette);
 
     QWidget* former = QApplication::focusWidget();

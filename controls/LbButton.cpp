@@ -7,7 +7,10 @@
 #include "controls/ControlLook.h"
 #include "foundation/Errors.h"
 
-TLbButton::TLbButton(const QString& caption, QWidget* parent) : QPushButton(caption, parent) {
+TLbButton::TLbButton(const QString& caption, QWidget* parent)
+    : QPushButton(caption, parent),
+      FColor(PanelPalette().color(QPalette::Button)),
+      FHotTrackColor(PanelPalette().color(QPalette::Midlight)) {
     setAttribute(Qt::WA_Hover);
     connect(this, &QAbstractButton::clicked, this, Guarded([this] {
                 const QPointer<TLbButton> self = this;
@@ -41,6 +44,6 @@ void TLbButton::paintEvent(QPaintEvent*) {
     painter.setPen(QPen(ToQColor(ScaleColor(ToTColor(face), hasFocus() ? 0.35 : 0.65)), frame));
     painter.setBrush(face);
     painter.drawRoundedRect(QRectF(rect()).adjusted(frame / 2, frame / 2, -frame / 2, -frame / 2), 4, 4);
-    painter.setPen(isEnabled() ? QColor(Qt::black) : PanelPalette().color(QPalette::Disabled, QPalette::ButtonText));
+    painter.setPen(isEnabled() ? TextColorOn(face) : PanelPalette().color(QPalette::Disabled, QPalette::ButtonText));
     DrawFitted(painter, QRectF(rect()).adjusted(6, 0, -6, 0), text(), font(), Qt::AlignCenter);
 }

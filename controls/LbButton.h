@@ -25,7 +25,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    QColor FColor{192, 192, 192};
-    QColor FHotTrackColor{166, 202, 240};
+    QColor FColor;
+    QColor FHotTrackColor;
     int FModalResult = 0;
 };

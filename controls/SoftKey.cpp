@@ -100,8 +100,8 @@ void TSoftKey::DrawChevron(QPainter& painter, bool left, const QColor& color) co
     const int lineHeight = LineHeight(font());
     const qreal half = std::max(4.0, 0.28 * lineHeight);
     const qreal stroke = std::max(1.6, 0.08 * lineHeight);
-    const qreal tip = left ? 3 : width() - 3;
-    const qreal back = left ? TextMargin - 0.5 : width() - TextMargin + 0.5;
+    const qreal tip = left ? 6 : width() - 6;
+    const qreal back = left ? TextMargin - 1 : width() - TextMargin + 1;
     const qreal middle = height() / 2.0;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);

@@ -28,7 +28,7 @@ public:
     static int KeyHeight(const QFont& font);
 
 protected:
-    static constexpr int TextMargin = 8;
+    static constexpr int TextMargin = 12;
 
     explicit TSoftKey(QWidget* parent);
 

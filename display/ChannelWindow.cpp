@@ -10,8 +10,6 @@
 namespace {
 
 constexpr int PaintInterval = 40;  // ms
-constexpr TColor ActiveFrame = 0xC8D4D8;
-constexpr TColor InactiveFrame = 0x787F82;
 
 }  // namespace
 
@@ -52,7 +50,7 @@ TChannelWindow::~TChannelWindow() {
 
 void TChannelWindow::SetActiveFrame(bool active) {
     QPalette colors = palette();
-    colors.setColor(QPalette::Window, ToQColor(active ? ActiveFrame : InactiveFrame));
+    colors.setColor(QPalette::Window, PanelPalette().color(active ? QPalette::Shadow : QPalette::Window));
     setPalette(colors);
 }
 

@@ -64,10 +64,17 @@ void TMainFrm::OnGraphAreaResize() {
         if (!window) return;
         if (channels.IsShown(i)) {
             window->setGeometry(channels.ViewMaximized() ? area : places[static_cast<size_t>(i)]);
-            window->SetActiveFrame(i == channels.ActiveViewIndex());
         }
         window->setVisible(channels.IsShown(i));
     }
+    MarkActiveChannel();
+}
+
+// A channel that is alone needs no mark.
+void TMainFrm::MarkActiveChannel() {
+    const TChannels& channels = FMain.Channels;
+    for (int i = 0; i < MaxChannelCount; ++i)
+        ChannelWindow(i)->SetActiveFrame(i == channels.ActiveViewIndex() && channels.ChannelCount() > 1);
 }
 
 void TMainFrm::ShowActiveChannel() {

@@ -35,6 +35,36 @@ void TInstrumentStatus::ShowConnection() {
     bar.ShowTemperature();
 }
 
+void TInstrumentStatus::ShowSettings() {
+    const TScannerModule& module = FMain.ScannerModule;
+    const TScanner& scanner = module.Scanner;
+    TStatusBar& bar = *FMain.MainFrm.BottomBar;
+    const auto warn = [&bar](TStatusPanel& panel, bool wanted, const QString& text) {
+        bar.ShowPanel(panel, wanted ? TranslateText(text) : QString(), wanted);
+    };
+    warn(*bar.bSystemCorrectionOff, module.Switches.SystemCorrectionDisabled, QStringLiteral("System Correction Off"));
+    warn(*bar.bCorrectionOff, module.Switches.UserCorrectionDisabled, QStringLiteral("Correction Off"));
+    warn(*bar.bRFOff, scanner.DisableRFOut(), QStringLiteral("RF Off"));
+    warn(*bar.bUpdateOff, !FMain.ViewProperties.EnableUpdate(), QStringLiteral("Update Off"));
+    warn(*bar.bRefOffset, FMain.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn, QStringLiteral("Ref. Offset"));
+    if (!scanner.DisplaySweepTime()) bar.HidePanel(*bar.bSweepTime);
+
+    const auto trigger = [&] {
+        switch (scanner.TriggerSource()) {
+            case TTriggerSource::Ext:
+                return QStringLiteral("Ext");
+            case TTriggerSource::Bus:
+                return QStringLiteral("Bus");
+            case TTriggerSource::Enc:
+                return QStringLiteral("Encoder");
+            case TTriggerSource::Int:
+                break;
+        }
+        return scanner.TriggerMode() == TTriggerMode::Hold ? QStringLiteral("Hold") : QStringLiteral("Measure");
+    };
+    bar.ShowPanel(*bar.bTriggerMode, TranslateText(trigger()));
+}
+
 void TInstrumentStatus::OnScannerReady() {
     TScanner& scanner = FMain.ScannerModule.Scanner;
     FLoadingLimit.stop();

@@ -23,6 +23,9 @@ public:
     void OnScannerSweepDone();
     void OnOverload();
 
+    // What is switched on and off, and how sweeps start, in the status bar.
+    void ShowSettings();
+
 private:
     void ShowConnection();
 

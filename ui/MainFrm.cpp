@@ -103,7 +103,7 @@ void TMainFrm::ApplyDisplaySettings() {
     const TViewProperties& settings = FMain.ViewProperties;
     const QFont font(settings.ButtonFontName(), settings.ButtonFontSize());
     if (font != QApplication::font()) QApplication::setFont(font);
-    SoftKeyBar->setFixedWidth(QFontMetrics(font).horizontalAdvance(QStringLiteral("Hhhhhhhh Hhhhhhhh")) + 16);
+    SoftKeyBar->setFixedWidth(QFontMetrics(font).horizontalAdvance(QStringLiteral("Hhhhhhhh Hhhhhhhh")) + 24);
     menuBar()->setVisible(!settings.HideMenuBar() && !menuBar()->actions().isEmpty());
     setWindowState(windowState().setFlag(Qt::WindowFullScreen, settings.FullScreen()));
     for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();

@@ -74,6 +74,7 @@ private:
     // ChannelArea.cpp
     void OnGraphAreaResize();
     void ShowActiveChannel();
+    void MarkActiveChannel();
     void OnChannelMouseDown(int channel);
     void OnChannelDblClick(int channel);
 

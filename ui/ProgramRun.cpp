@@ -17,6 +17,7 @@
 #include "model/CalKits.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
+#include "traces/Measurement.h"
 #include "ui/MainModule.h"
 #include "ui/MessageBoxes.h"
 #include "ui/RemoteServer.h"
@@ -31,6 +32,12 @@ constexpr auto StageDelay = 10ms;
 
 QString LastState() {
     return DataFolder(u"State") + QStringLiteral("Last.cfg");
+}
+
+// Reflection and transmission of the emulated device, both in view.
+void ShowFilter(TMeasureList& traces) {
+    traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::MLOG);
+    for (int i = 0; i < traces.Count(); ++i) traces.GetItem(i)->SetRefPosition(1);
 }
 
 void PrintHowToConnect(const TRemoteServer& server) {
@@ -86,9 +93,7 @@ QCoro::Task<> TProgramRun::Connect() {
     FMain.MainFrm.BottomBar->StartClock();
     const bool demo = co_await FDemo.Decide();
     if (demo) FMain.MainFrm.UpdateCaption();
-    TMeasureList& traces = FMain.Channels.ActiveTraceList();
-    if (demo && !FMain.Instrument.Device.AutoSave && traces.Count() == 1)
-        traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::MLOG);
+    if (demo && !FMain.Instrument.Device.AutoSave) ShowFilter(FMain.Channels.ActiveTraceList());
     FMain.ScannerModule.Scanner.Connect();
 }
 
@@ -121,11 +126,16 @@ void TProgramRun::ConnectEvents() {
         view.OnChange.Set([&refresh] { refresh.RequestViewRefresh(); });
         view.OnCalibrationChange.Set([&refresh] { refresh.UpdateCalStandardKeys(); });
     }
-    FMain.Instrument.SyntZM4800.OnChange.Set([&refresh] { refresh.OnSynthZM4800Change(); });
+    refresh.AddScannerSection(7, [&status] { status.ShowSettings(); });
+    FMain.Instrument.SyntZM4800.OnChange.Set([&status, &refresh] {
+        status.ShowSettings();
+        refresh.OnSynthZM4800Change();
+    });
     FMain.CalKitsModule.OnChange.Set([&refresh] { refresh.UpdateCalKitKeys(); });
     FMain.StateFiles.OnChange.Set([&refresh] { refresh.UpdateSystemKeys(); });
     FMain.ViewProperties.OnChange.Set([this] {
         FMain.MainFrm.ApplyDisplaySettings();
+        FMain.InstrumentStatus.ShowSettings();
         FMain.KeyRefresh.UpdateDisplayKeys();
     });
     if (FMain.RemoteServer) FMain.RemoteServer->OnChange.Set([&refresh] { refresh.UpdateGpibKeys(); });

@@ -167,9 +167,8 @@ void TStatusBar::ShowSweepTime(double seconds) {
 }
 
 void TStatusBar::ShowTemperature() {
-    // Without an instrument there is nothing to tell.
-    if (!FMain.ScannerModule.Scanner.Connected()) return HidePanel(*bTemperature);
     const double celsius = FMain.ScannerModule.Scanner.GetTemperature();
+    if (celsius == 0) return HidePanel(*bTemperature);  // no instrument has told one
     const QString text = FTemperatureCelsius ? FormatValueWithUnit(4, QStringLiteral("°C"), celsius)
                                              : FormatValueWithUnit(4, QStringLiteral("°F"), celsius * 1.8 + 32);
     ShowPanel(*bTemperature, text.trimmed());

@@ -1,5 +1,4 @@
 #include <QApplication>
-#include <QStyleFactory>
 #include <clocale>
 
 #include "commands/Program.h"
@@ -11,6 +10,7 @@
 #include "scpi/Gpib.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
+#include "ui/ApplicationLook.h"
 #include "ui/MainModule.h"
 #include "ui/QuitSignals.h"
 
@@ -35,7 +35,7 @@ int main(int argc, char** argv) {
     // The application object has taken the user's locale; numbers are the same everywhere.
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setApplicationName(QStringLiteral("PELDO"));
-    QApplication::setStyle(QStyleFactory::create(QStringLiteral("Fusion")));
+    SetApplicationLook();
     QApplication::setQuitOnLastWindowClosed(false);
 
     // Without a display the program runs hidden; remote clients drive it as ever.

@@ -15,8 +15,9 @@
 using namespace Qt::StringLiterals;
 
 TEST(BorderTest, IsShadedFromThePanelColour) {
+    const QColor panel(130, 127, 120);
     TBorder border;
-    border.setPalette(PanelPalette());
+    border.setPalette(QPalette(panel));
     border.SetBorderWidth(3);
     border.SetBorderwidthNew(2);
     border.resize(20, 20);
@@ -26,7 +27,6 @@ TEST(BorderTest, IsShadedFromThePanelColour) {
     };
     const QColor light(167, 165, 160);
     const QColor dark(91, 88, 84);
-    const QColor panel(130, 127, 120);
     EXPECT_EQ(colors(), (std::array{light, dark, panel}));
     border.SetBorderDirection(bdDown);
     EXPECT_EQ(colors(), (std::array{dark, light, panel}));
@@ -39,7 +39,7 @@ TEST(BorderTest, AWarningColoursTheLabelsForAsLongAsItLasts) {
     const auto text = [&] { return label.palette().color(QPalette::WindowText); };
     const QColor own = text();
     border.SetWarning(true);
-    EXPECT_EQ(text(), QColor(160, 0, 0));
+    EXPECT_EQ(text(), PanelPalette().color(QPalette::BrightText));
     EXPECT_TRUE(border.Warning());
     border.SetWarning(false);
     EXPECT_EQ(text(), own);
