@@ -80,6 +80,7 @@ void TLimitLine::Clear() {
 // ---- Test
 
 void TLimitLine::LimitLineTest() {
+    FTrace.UpdatePending();  // which may run this test
     FTestStale = false;
     FFailList.clear();
     if (!FTrace.Settings().LimitTest || !FTrace.SweepComplete()) return;

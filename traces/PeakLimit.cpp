@@ -59,6 +59,7 @@ void TPeakLimit::SetEndValue(double value) {
 // ---- Test
 
 void TPeakLimit::PeakLimitTest() {
+    FTrace.UpdatePending();  // which may run this test
     FTestStale = false;
     FFailList.clear();
     if (!FTrace.Settings().PeakLimitTest || !FTrace.SweepComplete()) return;

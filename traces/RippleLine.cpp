@@ -66,6 +66,7 @@ const TTestTable<TRippleLine::RippleSegment>& TRippleLine::Measured() const {
 }
 
 void TRippleLine::RippleLimitTest() {
+    FTrace.UpdatePending();  // which may run this test
     FTestStale = false;
     FFailList.clear();
     if (!FTrace.Settings().RippleTest || !FTrace.SweepComplete()) return;
