@@ -2,12 +2,16 @@
 
 #include "commands/StatusTree.h"
 
-class TChannels;
+struct TMainModule;
 
-// What the remote doors see of the program.
+// What the remote doors see of the program: all that the user interface reaches, and the status registers, which follow
+// the sweep. Made after the main module, gone before it.
 struct TProgram {
-    explicit TProgram(TChannels& channels) : Channels(channels) {}
+    explicit TProgram(TMainModule& main);
+    ~TProgram();
+    TProgram(const TProgram&) = delete;
+    TProgram& operator=(const TProgram&) = delete;
 
-    TChannels& Channels;
+    TMainModule& Main;
     TStatusTree Status;
 };

@@ -1,9 +1,13 @@
 #include <cmath>
 
 #include "commands/Program.h"
+#include "commands/System.h"
+#include "commands/Trigger.h"
 #include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
 #include "scpi/Commands.h"
-#include "scpi/Session.h"
+#include "scpi/Handlers.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
@@ -47,14 +51,14 @@ constexpr TCommandRow Rows[] = {
     {"*ESE", {Number}, [](auto& session) { session.SetEventStatusEnable(ByteParameter(session)); }},
     {"*ESE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.EventStatusEnable()); }},
     {"*ESR?", {}, AnswerEventStatus},
-    {"*IDN?"},
+    {"*IDN?", {}, OfProgram<[](TMainModule& main) { return main.Instrument.Device.IdentificationText(); }>},
     {"*OPC", {}, [](auto& session) { session.ReportCompletion(); }},
     {"*OPC?", {}, [](auto& session) { session.Await(WaitForOperation(session, true)); }},
-    {"*RST"},
+    {"*RST", {}, OfProgram<Reset>},
     {"*SRE", {Number}, [](auto& session) { session.SetServiceRequestEnable(ByteParameter(session)); }},
     {"*SRE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.ServiceRequestEnable()); }},
     {"*STB?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.StatusByte()); }},
-    {"*TRG"},
+    {"*TRG", {}, OfScanner<BusTrigger>},
     {"*WAI", {}, [](auto& session) { session.Await(WaitForOperation(session, false)); }},
     {"SYSTem:ERRor[:NEXT]?", {}, AnswerNextError},
     // Accepted, and never answered.

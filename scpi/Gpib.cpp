@@ -7,6 +7,7 @@
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 #include "scpi/Session.h"
+#include "ui/MainModule.h"
 
 namespace {
 
@@ -35,9 +36,14 @@ TGPIB::TGPIB(TProgram& program) : FProgram(program) {
         [this] { ForEachSession([](TDeviceFunctions& session) { session.CompletePendingOperation(); }); });
     FProgram.Status.OnSweepStart.Set(
         [this] { ForEachSession([](TDeviceFunctions& session) { session.InterruptPendingOperation(); }); });
+    FProgram.Status.OnStateChange.Set(
+        [this] { ForEachSession([](TDeviceFunctions& session) { session.OnScannerStateChange(); }); });
+    FProgram.Main.RemoteServer = this;
 }
 
 TGPIB::~TGPIB() {
+    FProgram.Main.RemoteServer = nullptr;
+    FProgram.Status.OnStateChange.Clear();
     FProgram.Status.OnStatusBits.Clear();
     FProgram.Status.OnSweepComplete.Clear();
     FProgram.Status.OnSweepStart.Clear();

@@ -1,9 +1,11 @@
 #include "scpi/Handlers.h"
 
 #include "commands/Program.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
 
 TRangeView& ChannelOf(TDeviceFunctions& session) {
-    TRangeView& view = Channel(session.Program.Channels, session.Suffix(0));
+    TRangeView& view = Channel(session.Program.Main.Channels, session.Suffix(0));
     session.ChannelIndex = view.Index();
     return view;
 }
@@ -14,4 +16,16 @@ TMeasurement& ActiveTraceOf(TDeviceFunctions& session) {
 
 TMeasurement& TraceOf(TDeviceFunctions& session) {
     return Trace(ChannelOf(session), session.Suffix(1));
+}
+
+TRange& RangeOf(TDeviceFunctions& session) {
+    return ChannelOf(session).Range();
+}
+
+TMainModule& ProgramOf(TDeviceFunctions& session) {
+    return session.Program.Main;
+}
+
+TScanner& ScannerOf(TDeviceFunctions& session) {
+    return ProgramOf(session).ScannerModule.Scanner;
 }

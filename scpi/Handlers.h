@@ -12,12 +12,19 @@
 //     {"CALCulate#[:SELected]:SMOothing[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetSmoothing>},
 //
 // The function gets the object that the header names. What it takes besides is the parameter of the command, what it
-// returns is the answer. Words arrive as an enumeration in their order, or as the text of their short form.
+// returns is the answer; the next command waits for the end of a task. Words arrive as an enumeration in their order,
+// or as the text of their short form.
+
+struct TMainModule;
 
 // The objects that the numbers in a header name. They throw the errors of commands/Select.h.
 TRangeView& ChannelOf(TDeviceFunctions& session);
 TMeasurement& ActiveTraceOf(TDeviceFunctions& session);
 TMeasurement& TraceOf(TDeviceFunctions& session);
+TRange& RangeOf(TDeviceFunctions& session);
+// What there is one of, whatever the header says.
+TMainModule& ProgramOf(TDeviceFunctions& session);
+TScanner& ScannerOf(TDeviceFunctions& session);
 
 // An answer that is sent as text even to clients that want their data binary.
 template <class T>
@@ -25,9 +32,15 @@ struct TAsText {
     T Numbers;
 };
 
-// A setting of a trace, to be answered.
+// A setting of a trace or a channel, to be answered.
 template <auto Field>
-constexpr auto Setting = [](TMeasurement& trace) { return trace.Settings().*Field; };
+constexpr auto Setting = [](const auto& object) { return object.Settings().*Field; };
+
+// Functions of the stimulus that count in a unit of their own: `Unit` is what the client calls one of them.
+template <auto F, double Unit>
+constexpr auto SetIn = [](TRange& range, double value) { std::invoke(F, range, value / Unit); };
+template <auto F, double Unit>
+constexpr auto GetIn = [](TRange& range) { return std::invoke(F, range) * Unit; };
 
 namespace Handlers {
 
@@ -73,16 +86,25 @@ void Answer(TDeviceFunctions& session, const T& value) {
         session.WriteArrayAnswer(value);
 }
 
+template <auto F, class... A>
+void Call(TDeviceFunctions& session, A&&... arguments) {
+    using R = std::invoke_result_t<decltype(F), A...>;
+    if constexpr (std::is_void_v<R>)
+        std::invoke(F, std::forward<A>(arguments)...);
+    else if constexpr (std::is_same_v<R, QCoro::Task<>>)
+        session.Await(std::invoke(F, std::forward<A>(arguments)...));
+    else
+        Answer(session, std::invoke(F, std::forward<A>(arguments)...));
+}
+
 template <auto F, class O>
 void Run(TDeviceFunctions& session, O (*find)(TDeviceFunctions&)) {
-    if constexpr (!std::is_invocable_v<decltype(F), O>) {
+    if constexpr (std::is_invocable_v<decltype(F), O>) {
+        Call<F>(session, find(session));
+    } else {
         // A wrong parameter is an error before a wrong number in the header.
         const auto value = Parameter<decltype(ValueOf(F))>(session);
-        std::invoke(F, find(session), value);
-    } else if constexpr (std::is_void_v<std::invoke_result_t<decltype(F), O>>) {
-        std::invoke(F, find(session));
-    } else {
-        Answer(session, std::invoke(F, find(session)));
+        Call<F>(session, find(session), value);
     }
 }
 
@@ -99,4 +121,16 @@ void OfActiveTrace(TDeviceFunctions& session) {
 template <auto F>
 void OfTrace(TDeviceFunctions& session) {
     Handlers::Run<F>(session, TraceOf);
+}
+template <auto F>
+void OfRange(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, RangeOf);
+}
+template <auto F>
+void OfProgram(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, ProgramOf);
+}
+template <auto F>
+void OfScanner(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, ScannerOf);
 }

@@ -16,6 +16,7 @@
 #include "scpi/LineReader.h"
 
 struct TProgram;
+enum class TScannerState : int;
 
 enum class TDataFormat { Ascii, Real, Real32 };
 enum class TByteOrder { Normal, Swapped };
@@ -71,6 +72,10 @@ public:
     QCoro::Task<bool> WaitWhile(std::function<bool()> condition);
     void NotifyChange() { FChanged.Fire(); }
 
+    // Waits until the sweep engine reaches this state, for however short a time. Ends without a connection to the
+    // instrument.
+    QCoro::Task<> WaitForScanner(TScannerState state);
+
     // The channel that the last command with a channel in its header was for.
     int ChannelIndex = 0;
     TDataFormat DataFormat = TDataFormat::Ascii;
@@ -104,6 +109,7 @@ public:
     void BeginOperation() noexcept { FOperationPending = true; }
     void CompletePendingOperation();
     void InterruptPendingOperation();
+    void OnScannerStateChange();
     // *OPC: the event status register tells when the operation is complete.
     void ReportCompletion();
 
@@ -143,6 +149,7 @@ private:
     uint8_t FEventStatusEnable = 0;
     bool FOperationPending = false;
     bool FOperationCompleteArmed = false;
+    std::optional<TScannerState> FAwaitedState;
     std::deque<TScpiError> FErrorQueue;
 };
 

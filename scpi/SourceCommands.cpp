@@ -1,34 +1,61 @@
+#include "commands/Source.h"
+
+#include "instrument/Instrument.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"OUTPut[:STATe]", {Boolean}},
-    {"OUTPut[:STATe]?"},
-    {"SOURce#:POWer:CENTer", {OrLimits(Power)}},
-    {"SOURce#:POWer:CENTer?"},
-    {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]", {OrLimits(Power)}},
-    {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]?"},
-    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]", {OrLimits(Power)}},
-    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]?"},
-    {"SOURce#:POWer:SPAN", {OrLimits(Power)}},
-    {"SOURce#:POWer:SPAN?"},
-    {"SOURce#:POWer:STARt", {OrLimits(Power)}},
-    {"SOURce#:POWer:STARt?"},
-    {"SOURce#:POWer:STOP", {OrLimits(Power)}},
-    {"SOURce#:POWer:STOP?"},
-    {"SOURce#:POWer[:LEVel]:SLOPe:STATe", {Boolean}},
-    {"SOURce#:POWer[:LEVel]:SLOPe:STATe?"},
+namespace {
+
+constexpr auto CheckChannel = OfChannel<[](TRangeView&) {}>;
+
+void CheckPort(TDeviceFunctions& session) {
+    CheckChannel(session);
+    Port(session.Suffix(1), 4);
+}
+
+constexpr TCommandRow Rows[] = {
+    {"OUTPut[:STATe]", {Boolean}, OfScanner<[](TScanner& scanner, bool on) { scanner.SetDisableRFOut(!on); }>},
+    {"OUTPut[:STATe]?", {}, OfScanner<[](TScanner& scanner) { return !scanner.DisableRFOut(); }>},
+    {"SOURce#:POWer:CENTer", {OrLimits(Power)}, OfRange<&TRange::SetCenterPower>},
+    {"SOURce#:POWer:CENTer?", {}, OfRange<&TRange::GetCenterPower>},
+    {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]", {OrLimits(Power)}, OfRange<&TRange::SetOutputPower>},
+    {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]?", {}, OfRange<Setting<&TRangeSettings::OutputPower>>},
+    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]", {OrLimits(Power)}, OfRange<&TRange::SetPowerSlope>},
+    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]?", {}, OfRange<Setting<&TRangeSettings::PowerSlope>>},
+    {"SOURce#:POWer:SPAN", {OrLimits(Power)}, OfRange<&TRange::SetPowerSpan>},
+    {"SOURce#:POWer:SPAN?", {}, OfRange<&TRange::GetPowerSpan>},
+    {"SOURce#:POWer:STARt", {OrLimits(Power)}, OfRange<&TRange::SetStartPower>},
+    {"SOURce#:POWer:STARt?", {}, OfRange<Setting<&TRangeSettings::MinPower>>},
+    {"SOURce#:POWer:STOP", {OrLimits(Power)}, OfRange<&TRange::SetStopPower>},
+    {"SOURce#:POWer:STOP?", {}, OfRange<Setting<&TRangeSettings::MaxPower>>},
+    // The slope is always on; 0 is none.
+    {"SOURce#:POWer[:LEVel]:SLOPe:STATe", {Boolean}, CheckChannel},
+    {"SOURce#:POWer[:LEVel]:SLOPe:STATe?", {}, OfChannel<[](TRangeView&) { return true; }>},
     {"SOURce#:POWer:PORT#:CORRection[:STATe]", {Boolean}},
     {"SOURce#:POWer:PORT#:CORRection[:STATe]?"},
-    {"SOURce#:POWer:PORT#:CORRection:COLLect[:ACQuire]"},
-    {"SOURce#:POWer:PORT#:CORRection:DATA", {List}},
+    // Accepted for the sake of scripts that were made for other instruments.
+    {"SOURce#:POWer:PORT#:CORRection:COLLect[:ACQuire]", {}, CheckPort},
+    {"SOURce#:POWer:PORT#:CORRection:DATA", {List}, CheckPort},
     {"SOURce#:POWer:PORT#:CORRection:DATA?"},
-    {"SOURce#:REFerence[:CORRection]:STATe", {Boolean}},
-    {"SOURce#:REFerence[:CORRection]:STATe?"},
-    {"SOURce#:REFerence:FREQuency", {OrLimits(Hertz)}},
-    {"SOURce#:REFerence:FREQuency?"},
+    {"SOURce#:REFerence[:CORRection]:STATe",
+     {Boolean},
+     OfProgram<[](TMainModule& main, bool on) { SetReferenceCorrection(main.ScannerModule, on); }>},
+    {"SOURce#:REFerence[:CORRection]:STATe?",
+     {},
+     OfProgram<[](TMainModule& main) { return main.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn; }>},
+    {"SOURce#:REFerence:FREQuency",
+     {OrLimits(Hertz)},
+     OfProgram<[](TMainModule& main, double hz) { SetReferenceFrequency(main.ScannerModule, hz); }>},
+    {"SOURce#:REFerence:FREQuency?",
+     {},
+     OfProgram<[](TMainModule& main) { return ReferenceFrequency(main.ScannerModule); }>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> SourceCommands() {
     return Rows;

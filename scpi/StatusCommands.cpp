@@ -1,6 +1,6 @@
 #include "commands/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Session.h"
+#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 
@@ -17,6 +17,13 @@ TSCPIRegisters& Limit(TDeviceFunctions& session) {
 }
 TSCPIRegisters& RippleLimit(TDeviceFunctions& session) {
     return session.Program.Status.QuestionableRippleLimitRegister();
+}
+
+TSCPIRegisters& LimitChannel(TDeviceFunctions& session) {
+    return session.Program.Status.LimitChannelRegister(ChannelOf(session).Index());
+}
+TSCPIRegisters& RippleLimitChannel(TDeviceFunctions& session) {
+    return session.Program.Status.RippleLimitChannelRegister(ChannelOf(session).Index());
 }
 
 // Clients see the sixteen bits as a signed number.
@@ -57,14 +64,18 @@ constexpr TCommandRow Rows[] = {
     {"STATus:QUEStionable:LIMit:NTRansition?", {}, Answer<Limit, &TSCPIRegisters::NegativeTransition>},
     {"STATus:QUEStionable:LIMit:PTRansition", {Number}, Set<Limit, &TSCPIRegisters::SetPositiveTransition>},
     {"STATus:QUEStionable:LIMit:PTRansition?", {}, Answer<Limit, &TSCPIRegisters::PositiveTransition>},
-    {"STATus:QUEStionable:LIMit:CHANnel#[:EVENt]?"},
-    {"STATus:QUEStionable:LIMit:CHANnel#:CONDition?"},
-    {"STATus:QUEStionable:LIMit:CHANnel#:ENABle", {Number}},
-    {"STATus:QUEStionable:LIMit:CHANnel#:ENABle?"},
-    {"STATus:QUEStionable:LIMit:CHANnel#:NTRansition", {Number}},
-    {"STATus:QUEStionable:LIMit:CHANnel#:NTRansition?"},
-    {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition", {Number}},
-    {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition?"},
+    {"STATus:QUEStionable:LIMit:CHANnel#[:EVENt]?", {}, Answer<LimitChannel, &TSCPIRegisters::Event>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:CONDition?", {}, Answer<LimitChannel, &TSCPIRegisters::Condition>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:ENABle", {Number}, Set<LimitChannel, &TSCPIRegisters::SetEnable>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:ENABle?", {}, Answer<LimitChannel, &TSCPIRegisters::Enable>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:NTRansition",
+     {Number},
+     Set<LimitChannel, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:NTRansition?", {}, Answer<LimitChannel, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition",
+     {Number},
+     Set<LimitChannel, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:QUEStionable:LIMit:CHANnel#:PTRansition?", {}, Answer<LimitChannel, &TSCPIRegisters::PositiveTransition>},
     {"STATus:QUEStionable:RLIMit[:EVENt]?", {}, Answer<RippleLimit, &TSCPIRegisters::Event>},
     {"STATus:QUEStionable:RLIMit:CONDition?", {}, Answer<RippleLimit, &TSCPIRegisters::Condition>},
     {"STATus:QUEStionable:RLIMit:ENABle", {Number}, Set<RippleLimit, &TSCPIRegisters::SetEnable>},
@@ -73,14 +84,22 @@ constexpr TCommandRow Rows[] = {
     {"STATus:QUEStionable:RLIMit:NTRansition?", {}, Answer<RippleLimit, &TSCPIRegisters::NegativeTransition>},
     {"STATus:QUEStionable:RLIMit:PTRansition", {Number}, Set<RippleLimit, &TSCPIRegisters::SetPositiveTransition>},
     {"STATus:QUEStionable:RLIMit:PTRansition?", {}, Answer<RippleLimit, &TSCPIRegisters::PositiveTransition>},
-    {"STATus:QUEStionable:RLIMit:CHANnel#[:EVENt]?"},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:CONDition?"},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:ENABle", {Number}},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:ENABle?"},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:NTRansition", {Number}},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:NTRansition?"},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition", {Number}},
-    {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition?"},
+    {"STATus:QUEStionable:RLIMit:CHANnel#[:EVENt]?", {}, Answer<RippleLimitChannel, &TSCPIRegisters::Event>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:CONDition?", {}, Answer<RippleLimitChannel, &TSCPIRegisters::Condition>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:ENABle", {Number}, Set<RippleLimitChannel, &TSCPIRegisters::SetEnable>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:ENABle?", {}, Answer<RippleLimitChannel, &TSCPIRegisters::Enable>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:NTRansition",
+     {Number},
+     Set<RippleLimitChannel, &TSCPIRegisters::SetNegativeTransition>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:NTRansition?",
+     {},
+     Answer<RippleLimitChannel, &TSCPIRegisters::NegativeTransition>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition",
+     {Number},
+     Set<RippleLimitChannel, &TSCPIRegisters::SetPositiveTransition>},
+    {"STATus:QUEStionable:RLIMit:CHANnel#:PTRansition?",
+     {},
+     Answer<RippleLimitChannel, &TSCPIRegisters::PositiveTransition>},
 };
 
 }  // namespace

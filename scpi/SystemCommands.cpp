@@ -1,59 +1,107 @@
+#include "commands/Clock.h"
+#include "commands/System.h"
+#include "instrument/Instrument.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"SYSTem:PRESet"},
-    {"SYSTem:LOCal"},
-    {"SYSTem:REMote"},
-    {"SYSTem:RWLock"},
-    {"SYSTem:BEEPer:WARNing:STATe", {Boolean}},
-    {"SYSTem:BEEPer:WARNing:STATe?"},
-    {"SYSTem:BEEPer:WARNing:IMMediate"},
-    {"SYSTem:BEEPer:COMPlete:STATe", {Boolean}},
-    {"SYSTem:BEEPer:COMPlete:STATe?"},
-    {"SYSTem:BEEPer:COMPlete:IMMediate"},
+namespace {
+
+template <auto F>
+constexpr auto OfDevice = OfProgram<[](TMainModule& main) { return std::invoke(F, main.Instrument.Device); }>;
+template <TRemoteState State>
+constexpr auto Enter = OfProgram<[](TMainModule& main) { main.MainFrm.SetRemoteState(State); }>;
+
+// What never changes, and what is accepted for the sake of scripts that were made for other instruments.
+template <auto Value>
+constexpr auto Always = OfProgram<[](TMainModule&) { return Value; }>;
+void Ignore(TDeviceFunctions&) {}
+
+void SetSerial(TMainModule& main, uint32_t serial) {
+    main.Instrument.Device.SetAnalyzerSerial(serial);
+    main.KeyRefresh.UpdateSystemKeys();
+}
+
+QString Serial(TMainModule& main) {
+    const uint32_t serial = main.Instrument.Device.AnalyzerSerial();
+    return serial == 0 ? QStringLiteral("0") : QStringLiteral("%1").arg(serial, 8, 10, QChar(u'0'));
+}
+
+constexpr std::string_view Vendors = "KESTra|ZQR";
+
+QString Vendor(TMainModule& main) {
+    return ShortForm(Vendors, main.Instrument.Device.UseAlternateVendorId());
+}
+
+constexpr TCommandRow Rows[] = {
+    {"SYSTem:PRESet", {}, OfProgram<[](TMainModule& main) { return main.StateFiles.Preset(); }>},
+    {"SYSTem:LOCal", {}, Enter<TRemoteState::Local>},
+    {"SYSTem:REMote", {}, Enter<TRemoteState::Remote>},
+    {"SYSTem:RWLock", {}, Enter<TRemoteState::Locked>},
+    {"SYSTem:BEEPer:WARNing:STATe", {Boolean}, Ignore},
+    {"SYSTem:BEEPer:WARNing:STATe?", {}, Always<false>},
+    {"SYSTem:BEEPer:WARNing:IMMediate", {}, Ignore},
+    {"SYSTem:BEEPer:COMPlete:STATe", {Boolean}, Ignore},
+    {"SYSTem:BEEPer:COMPlete:STATe?", {}, Always<false>},
+    {"SYSTem:BEEPer:COMPlete:IMMediate", {}, Ignore},
     {"SYSTem:CORRection[:STATe]", {Boolean}},
     {"SYSTem:CORRection[:STATe]?"},
-    {"SYSTem:DATE", {List}},
-    {"SYSTem:DATE?"},
-    {"SYSTem:TIME", {List}},
-    {"SYSTem:TIME?"},
+    {"SYSTem:DATE", {List}, [](auto& session) { SetDate(session.ParamNumberList()); }},
+    {"SYSTem:DATE?", {}, [](auto& session) { session.WriteIntegersAnswer(Date()); }},
+    {"SYSTem:TIME", {List}, [](auto& session) { SetTime(session.ParamNumberList()); }},
+    {"SYSTem:TIME?", {}, [](auto& session) { session.WriteIntegersAnswer(Time()); }},
     {"SYSTem:COMMunicate:ECAL:TEMPerature:SENSor?"},
     {"SYSTem:COMMunicate:ECAL:IMPedance", {Number, Word("OPEN|SHOR|LOAD|LOAD2|OPEN2")}},
     {"SYSTem:COMMunicate:ECAL:IMPedance?", {Number}},
     {"SYSTem:COMMunicate:ECAL:THRU", {Number, Number}},
-    {"SYSTem:TEMPerature:SENSor#?", {Optional(Number)}},
-    {"SYSTem:HIDE"},
-    {"SYSTem:SHOW"},
-    {"SYSTem:READy[:STATe]?"},
-    {"SYSTem:DEMO:STATe", {Boolean}},
-    {"SYSTem:DEMO:STATe?"},
-    {"SYSTem:DEMO:LOCK"},
-    {"SYSTem:DEMO:UNLOck"},
-    {"SYSTem:TERMinate"},
-    {"SYSTem:CONNection:SERial[:NUMBer]", {Number}},
-    {"SYSTem:CONNection:SERial[:NUMBer]?"},
-    {"SYSTem:STANdby[:STATe]", {Boolean}},
-    {"SYSTem:STANdby[:STATe]?"},
-    {"SYSTem:TEST?"},
+    {"SYSTem:TEMPerature:SENSor#?", {Optional(Number)}, OfScanner<&TScanner::GetTemperature>},
+    {"SYSTem:HIDE", {}, OfProgram<[](TMainModule& main) { main.MainFrm.HideMainWindow(); }>},
+    {"SYSTem:SHOW", {}, OfProgram<[](TMainModule& main) { main.MainFrm.ShowMainWindow(); }>},
+    {"SYSTem:READy[:STATe]?", {}, OfProgram<[](TMainModule& main) { return main.InstrumentStatus.InstrumentReady(); }>},
+    {"SYSTem:DEMO:STATe", {Boolean}, OfProgram<SetDemo>},
+    {"SYSTem:DEMO:STATe?", {}, OfDevice<&TDevice::DemoMode>},
+    {"SYSTem:DEMO:LOCK", {}, OfProgram<LockDemo>},
+    {"SYSTem:DEMO:UNLOck", {}, OfProgram<[](TMainModule& main) { main.Instrument.Device.SetDemoLocked(false); }>},
+    {"SYSTem:TERMinate", {}, OfProgram<[](TMainModule& main) { main.ProgramRun.ExitProgram(); }>},
+    {"SYSTem:CONNection:SERial[:NUMBer]", {Number}, OfProgram<SetSerial>},
+    {"SYSTem:CONNection:SERial[:NUMBer]?", {}, OfProgram<Serial>},
+    {"SYSTem:STANdby[:STATe]", {Boolean}, OfScanner<&TScanner::SetStandby>},
+    {"SYSTem:STANdby[:STATe]?", {}, OfScanner<&TScanner::GetStandby>},
+    {"SYSTem:TEST?", {}, OfProgram<SelfTest>},
     {"SYSTem:SERVice:FACTory:CALibration:DATE?", {Word("POWer|SYSTem|PORT"), Number}},
-    {"SERVice:CHANnel#:TRACe:ACTive?"},
-    {"SERVice:CHANnel:ACTive?"},
-    {"SERVice:CHANnel:COUNt?"},
-    {"SERVice:CHANnel:TRACe:COUNt?"},
-    {"SERVice:PORT:COUNt?"},
-    {"SERVice:SWEep:FREQuency:MAXimum?"},
-    {"SERVice:SWEep:FREQuency:MINimum?"},
-    {"SERVice:SWEep:POINts?"},
+    {"SERVice:CHANnel#:TRACe:ACTive?",
+     {},
+     OfChannel<[](TRangeView& view) { return view.TraceList().ActiveIndex() + 1; }>},
+    {"SERVice:CHANnel:ACTive?", {}, OfProgram<[](TMainModule& main) { return main.Channels.ActiveViewIndex() + 1; }>},
+    {"SERVice:CHANnel:COUNt?", {}, Always<MaxChannelCount>},
+    {"SERVice:CHANnel:TRACe:COUNt?", {}, Always<MaxTraceCount>},
+    {"SERVice:PORT:COUNt?",
+     {},
+     OfDevice<[](const TDevice& device) { return device.Kind() == TModelKind::QJ ? 4 : 2; }>},
+    {"SERVice:SWEep:FREQuency:MAXimum?",
+     {},
+     OfProgram<[](TMainModule& main) { return main.Channels.ActiveRange().GetMaxFrequencyLimit() * 1e6; }>},
+    {"SERVice:SWEep:FREQuency:MINimum?",
+     {},
+     OfProgram<[](TMainModule& main) { return main.Channels.ActiveRange().GetMinFrequencyLimit() * 1e6; }>},
+    {"SERVice:SWEep:POINts?", {}, OfDevice<&TDevice::MaxPoints>},
     {"SERVice:MEMory:BACKup", {String}},
-    {"SERVice:MANufacturing:OPTion", {Number}},
-    {"SERVice:MANufacturing:OPTion?"},
-    {"SERVice:MANufacturing:USB:VID", {Word("KESTra|ZQR")}},
-    {"SERVice:MANufacturing:USB:VID?"},
-    {"SERVice:MANufacturing:USB:PID:KESTra", {Boolean}},
-    {"SERVice:MANufacturing:USB:PID:KESTra?"},
+    {"SERVice:MANufacturing:OPTion", {Number}, Ignore},
+    {"SERVice:MANufacturing:OPTion?", {}, Always<0>},
+    {"SERVice:MANufacturing:USB:VID",
+     {Word(Vendors)},
+     [](auto& session) { ProgramOf(session).Instrument.Device.SetAlternateVendorId(session.ParamWordIndex() == 1); }},
+    {"SERVice:MANufacturing:USB:VID?", {}, OfProgram<Vendor>},
+    {"SERVice:MANufacturing:USB:PID:KESTra",
+     {Boolean},
+     OfProgram<[](TMainModule& main, bool on) { main.Instrument.Device.SetProductIdBit15(on); }>},
+    {"SERVice:MANufacturing:USB:PID:KESTra?", {}, OfDevice<&TDevice::ProductIdBit15>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> SystemCommands() {
     return Rows;

@@ -1,35 +1,73 @@
+#include "commands/Trigger.h"
+
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "sweep/ScannerModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"ABORt"},
-    {"INITiate#:CONTinuous", {Boolean}},
-    {"INITiate#:CONTinuous?"},
-    {"INITiate#[:IMMediate]"},
-    {"TRIGger[:SEQuence][:IMMediate]"},
-    {"TRIGger[:SEQuence]:SINGle"},
-    {"TRIGger[:SEQuence]:SOURce", {Word("INTernal|EXTernal|MANual|BUS|ENCoder")}},
-    {"TRIGger[:SEQuence]:SOURce?"},
-    {"TRIGger[:SEQuence]:WAIT", {Word("HOLD|MEASure|WAIT")}},
-    {"TRIGger[:SEQuence]:STATus?"},
-    {"TRIGger[:SEQuence]:POINt", {Boolean}},
-    {"TRIGger[:SEQuence]:POINt?"},
-    {"TRIGger[:SEQuence]:EXTernal:SLOPe", {Word("POSitive|NEGative")}},
-    {"TRIGger[:SEQuence]:EXTernal:SLOPe?"},
-    {"TRIGger[:SEQuence]:EXTernal:DELay", {Seconds}},
-    {"TRIGger[:SEQuence]:EXTernal:DELay?"},
-    {"TRIGger[:SEQuence]:EXTernal:POSition", {Word("BSAM|BSET")}},
-    {"TRIGger[:SEQuence]:EXTernal:POSition?"},
-    {"TRIGger:OUTPut:STATe", {Boolean}},
-    {"TRIGger:OUTPut:STATe?"},
-    {"TRIGger:OUTPut:POLarity", {Word("POSitive|NEGative")}},
-    {"TRIGger:OUTPut:POLarity?"},
-    {"TRIGger:OUTPut:FUNCtion", {Word("ASAM|BSAM|BSET|RTRG|ESWP|MEAS|PLIM")}},
-    {"TRIGger:OUTPut:FUNCtion?"},
-    {"TRIGger:OUTPut:IMMEdiate", {Boolean, Boolean}},
-    {"TRIGger:OUTPut:PWIDth", {Seconds}},
-    {"TRIGger:OUTPut:PWIDth?"},
+namespace {
+
+TScanner& ScannerOf(TRangeView& view) {
+    return view.Channels().ScannerModule.Scanner;
+}
+
+void TriggerSingle(TDeviceFunctions& session) {
+    TriggerNow(ScannerOf(session));
+    session.BeginOperation();
+}
+
+void SetSource(TScanner& scanner, const QString& name) {
+    // A word of the language, but nothing that this instrument has.
+    if (name == u"MAN") throw TAbortError(207, QStringLiteral("Invalid trigger source specifier"));
+    scanner.SetTriggerSourceName(name);
+}
+
+void WaitForState(TDeviceFunctions& session) {
+    constexpr TScannerState states[] = {TScannerState::Hold, TScannerState::Meas, TScannerState::Wait};
+    session.Await(session.WaitForScanner(states[session.ParamWordIndex()]));
+}
+
+constexpr TCommandRow Rows[] = {
+    {"ABORt", {}, OfScanner<AbortSweep>},
+    // The trigger belongs to the whole instrument, but the channel must exist.
+    {"INITiate#:CONTinuous",
+     {Boolean},
+     OfChannel<[](TRangeView& view, bool on) { SetContinuous(ScannerOf(view), on); }>},
+    {"INITiate#:CONTinuous?",
+     {},
+     OfChannel<[](TRangeView& view) { return ScannerOf(view).TriggerMode() == TTriggerMode::Continuous; }>},
+    {"INITiate#[:IMMediate]", {}, OfChannel<[](TRangeView& view) { Initiate(ScannerOf(view)); }>},
+    {"TRIGger[:SEQuence][:IMMediate]", {}, OfScanner<TriggerNow>},
+    {"TRIGger[:SEQuence]:SINGle", {}, TriggerSingle},
+    {"TRIGger[:SEQuence]:SOURce", {Word("INTernal|EXTernal|MANual|BUS|ENCoder")}, OfScanner<SetSource>},
+    {"TRIGger[:SEQuence]:SOURce?", {}, OfScanner<&TScanner::GetTriggerSourceName>},
+    {"TRIGger[:SEQuence]:WAIT", {Word("HOLD|MEASure|WAIT")}, WaitForState},
+    {"TRIGger[:SEQuence]:STATus?", {}, OfScanner<&TScanner::GetStateName>},
+    {"TRIGger[:SEQuence]:POINt", {Boolean}, OfScanner<[](TScanner& scanner, bool on) { scanner.SetPointTrigger(on); }>},
+    {"TRIGger[:SEQuence]:POINt?", {}, OfScanner<[](TScanner& scanner) { return scanner.TriggerEvent() == 1; }>},
+    {"TRIGger[:SEQuence]:EXTernal:SLOPe", {Word("POSitive|NEGative")}, OfScanner<&TScanner::SetExtTriggerSlopeName>},
+    {"TRIGger[:SEQuence]:EXTernal:SLOPe?", {}, OfScanner<&TScanner::GetExtTriggerSlopeName>},
+    {"TRIGger[:SEQuence]:EXTernal:DELay", {Seconds}, OfScanner<&TScanner::SetExtTriggerDelay>},
+    {"TRIGger[:SEQuence]:EXTernal:DELay?", {}, OfScanner<&TScanner::TriggerDelay>},
+    {"TRIGger[:SEQuence]:EXTernal:POSition", {Word("BSAM|BSET")}, OfScanner<&TScanner::SetExtTriggerPositionName>},
+    {"TRIGger[:SEQuence]:EXTernal:POSition?", {}, OfScanner<&TScanner::GetExtTriggerPositionName>},
+    {"TRIGger:OUTPut:STATe", {Boolean}, OfScanner<&TScanner::SetTriggerOutEnabled>},
+    {"TRIGger:OUTPut:STATe?", {}, OfScanner<&TScanner::TriggerOutEnable>},
+    {"TRIGger:OUTPut:POLarity", {Word("POSitive|NEGative")}, OfScanner<&TScanner::SetTriggerOutPolarityName>},
+    {"TRIGger:OUTPut:POLarity?", {}, OfScanner<&TScanner::GetTriggerOutPolarityName>},
+    {"TRIGger:OUTPut:FUNCtion",
+     {Word("ASAM|BSAM|BSET|RTRG|ESWP|MEAS|PLIM")},
+     OfScanner<&TScanner::SetTriggerOutFunctionName>},
+    {"TRIGger:OUTPut:FUNCtion?", {}, OfScanner<&TScanner::GetTriggerOutFunctionName>},
+    {"TRIGger:OUTPut:IMMEdiate",
+     {Boolean, Boolean},
+     [](auto& session) {
+         const bool first = session.ParamBool(0), second = session.ParamBool(1);
+         ScannerOf(session).SendTriggerOutputPulse(first, second);
+     }},
+    {"TRIGger:OUTPut:PWIDth", {Seconds}, OfScanner<&TScanner::SetTriggerOutPulseWidth>},
+    {"TRIGger:OUTPut:PWIDth?", {}, OfScanner<&TScanner::GetTriggerOutPulseWidth>},
     {"TRIGger[:SEQuence]:ENCoder:RESet"},
     {"TRIGger[:SEQuence]:ENCoder:VERsion?"},
     {"TRIGger[:SEQuence]:ENCoder:COUNter?"},
@@ -37,8 +75,10 @@ static constexpr TCommandRow Rows[] = {
     {"TRIGger[:SEQuence]:ENCoder:STARt?"},
     {"TRIGger[:SEQuence]:ENCoder:STEP", {Number}},
     {"TRIGger[:SEQuence]:ENCoder:STEP?"},
-    {"TRIGger[:SEQuence]:ENCoder:SKIP?"},
+    {"TRIGger[:SEQuence]:ENCoder:SKIP?", {}, OfScanner<&TScanner::SyncFail>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> TriggerCommands() {
     return Rows;

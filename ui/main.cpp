@@ -51,14 +51,12 @@ int main(int argc, char** argv) {
     TScannerModule scannerModule(calKits);
     TChannels channels(scannerModule);
     TMainModule main(langModule, channels);
-    TProgram program(channels);
+    TProgram program(main);
     TGPIB gpib(program);
-    main.RemoteServer = &gpib;
 
     OnQuitSignal([&main] { main.ProgramRun.ExitProgram(); });
     main.ProgramRun.Start();
     const int result = QApplication::exec();
     main.ProgramRun.FinalizeMainWindow();
-    main.RemoteServer = nullptr;
     return result;
 }

@@ -1,73 +1,22 @@
 #include <gtest/gtest.h>
 
-#include <charconv>
 #include <cmath>
-#include <string_view>
 
-#include "commands/Program.h"
-#include "scpi/DeviceFramework.h"
-#include "tests/scpi/Client.h"
-#include "tests/traces/Model.h"
+#include "tests/scpi/Cases.h"
 
 // What clients read and set of traces, markers, limits, the time domain and the analysis functions.
 
 namespace {
 
-struct TCase {
-    const char* Message;
-    std::vector<std::string> Answers;  // one for each query that has an answer; numbers may be written shorter
-    const char* Error = "0";
-};
-
-std::vector<std::string_view> Split(std::string_view text) {
-    std::vector<std::string_view> parts;
-    for (size_t comma = 0; comma != text.npos; text.remove_prefix(comma + 1)) {
-        comma = text.find(',');
-        parts.push_back(text.substr(0, comma));
-        if (comma == text.npos) break;
-    }
-    return parts;
-}
-
-bool ReadNumber(std::string_view text, double& value) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
-// Field by field; numbers to the nine decimals that are sent.
-bool SameAnswer(std::string_view answer, std::string_view expected) {
-    const std::vector<std::string_view> fields = Split(answer), wanted = Split(expected);
-    if (fields.size() != wanted.size()) return false;
-    for (size_t i = 0; i < fields.size(); ++i) {
-        double a = 0, b = 0;
-        const bool numbers = ReadNumber(fields[i], a) && ReadNumber(wanted[i], b);
-        if (numbers ? std::abs(a - b) > 1e-8 * std::max(std::abs(a), std::abs(b)) + 1e-15 : fields[i] != wanted[i])
-            return false;
-    }
-    return true;
-}
-
 // Ten points from 100 to 1000 MHz. The first trace falls by 1 dB from point to point, from 0 to -9.
 class Calculate : public testing::Test {
 protected:
     static void Check(const std::vector<TCase>& cases) {
-        for (const auto& [message, answers, error] : cases) {
-            SCOPED_TRACE(message);
-            TModel model;
+        for (const TCase& testCase : cases) {
+            TTestProgram model;
             model.SetTenPoints();
             model.Sweep([](int i) { return std::pow(10, -i / 20.0); }, [](int i) { return TComplex(0, i); });
-            TProgram program(model.Channels);
-            TDeviceFramework server(program);
-            ASSERT_TRUE(server.Start(0));
-            TClient client(server.Port());
-            client.Send(std::string(message) + "\n");
-            for (const std::string& expected : answers) {
-                const std::string answer = client.Line();
-                EXPECT_TRUE(SameAnswer(answer, expected)) << answer << "\ninstead of\n" << expected;
-            }
-            const std::string queued = client.Ask("SYST:ERR?");
-            EXPECT_EQ(queued.substr(0, queued.find(',')), error) << queued;
+            CheckAnswers(model.Program, testCase);
         }
     }
 };
@@ -217,9 +166,7 @@ TEST_F(Calculate, TimeDomain) {
         {"CALC1:TRAN:TIME:KBES 20;KBES?;KBES 6.12345;KBES?", {"13", "6.123"}},
         {"CALC1:TRAN:TIME:REFL:TYPE OWAY;TYPE?;TYPE RTR;TYPE?", {"OWAY", "RTRip"}},
         {"CALC1:TRAN:TIME:STAT?;STAT ON;STAT?", {"0", "1"}},
-        {"SENS1:FREQ:STAR 1E9;:CALC1:TRAN:TIME:LPFR;:CALC1:DATA:XAX?",
-         {"1E8,2E8,3E8,4E8,5E8,6E8,7E8,8E8,9E8,1E9"},
-         "-200"},
+        {"SYST:DATE 1;:CALC1:TRAN:TIME:LPFR;:CALC1:DATA:XAX?", {"1E8,2E8,3E8,4E8,5E8,6E8,7E8,8E8,9E8,1E9"}, "-220"},
         {"CALC1:FILT:TIME:STAR 1NS;STAR?;STOP 3NS;STOP?;CENT?;SPAN?;CENT 4NS;STAR?;SPAN 1NS;STOP?",
          {"1E-9", "3E-9", "2E-9", "2E-9", "3E-9", "4.5E-9"}},
         {"CALC1:FILT:TIME:SHAP WIDE;SHAP?;TYPE NOTC;TYPE?;STAT ON;STAT?", {"WIDE", "NOTC", "1"}},

@@ -1,10 +1,17 @@
 #pragma once
 
 #include <QHostAddress>
+#include <QTcpServer>
 #include <QTcpSocket>
 #include <string>
 
 #include "tests/support/Support.h"
+
+inline uint16_t FreePort() {
+    QTcpServer server;
+    server.listen(QHostAddress::Any);
+    return server.serverPort();
+}
 
 // A client of the SCPI server, in the same event loop.
 class TClient {

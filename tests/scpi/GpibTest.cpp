@@ -9,15 +9,9 @@
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 #include "tests/scpi/Client.h"
-#include "tests/traces/Model.h"
+#include "tests/scpi/Program.h"
 
 namespace {
-
-uint16_t FreePort() {
-    QTcpServer server;
-    server.listen(QHostAddress::Any);
-    return server.serverPort();
-}
 
 class Gpib : public testing::Test {
 protected:
@@ -26,8 +20,8 @@ protected:
         QFile::remove(File);
     }
 
-    TModel Model;
-    TProgram Program{Model.Channels};
+    TTestProgram Model;
+    TProgram& Program = Model.Program;
     const QString File = DataFolder(u"System") + QStringLiteral("Setup.dat");
 };
 

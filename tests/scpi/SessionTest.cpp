@@ -8,7 +8,7 @@
 #include "commands/Program.h"
 #include "scpi/DeviceFramework.h"
 #include "tests/scpi/Client.h"
-#include "tests/traces/Model.h"
+#include "tests/scpi/Program.h"
 
 namespace {
 
@@ -21,8 +21,8 @@ protected:
         return Server.Sessions().back();
     }
 
-    TModel Model;
-    TProgram Program{Model.Channels};
+    TTestProgram Model;
+    TProgram& Program = Model.Program;
     TDeviceFramework Server{Program};
 };
 

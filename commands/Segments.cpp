@@ -1,0 +1,77 @@
+#include "commands/Segments.h"
+
+#include "foundation/Errors.h"
+#include "foundation/TextConversions.h"
+#include "model/Range.h"
+
+namespace {
+
+constexpr size_t HeaderSize = 7;
+constexpr double MaxSegments = 201;
+
+[[noreturn]] void Refuse() {
+    throw TAbortError(215, QStringLiteral("Invalid segment data"));
+}
+
+size_t RowSize(const TRangeSettings& settings) {
+    return size_t{3} + settings.SegmentListIFBW + settings.SegmentListPower + settings.SegmentListDelay;
+}
+
+}  // namespace
+
+std::vector<double> SegmentList(const TRange& range) {
+    const TRangeSettings& settings = range.Settings();
+    std::vector<double> list{5,
+                             0,
+                             double(settings.SegmentListIFBW),
+                             double(settings.SegmentListPower),
+                             double(settings.SegmentListDelay),
+                             0,
+                             double(settings.Segments.size())};
+    list.reserve(HeaderSize + RowSize(settings) * settings.Segments.size());
+    for (const TSegment& segment : settings.Segments) {
+        list.insert(list.end(), {segment.Start * 1e6, segment.Stop * 1e6, double(segment.Points)});
+        if (settings.SegmentListIFBW) list.push_back(segment.IFBW);
+        if (settings.SegmentListPower) list.push_back(segment.OutPower);
+        if (settings.SegmentListDelay) list.push_back(segment.Delay * 1e-3);
+    }
+    return list;
+}
+
+void SetSegmentList(TRange& range, std::span<const double> list) {
+    if (list.size() <= HeaderSize) Refuse();
+    const TRangeUpdate update(range);
+    const bool centers = list[1] != 0, skipped = list[5] != 0;
+    range.SetSegmentListIFBW(list[2] != 0);
+    range.SetSegmentListPower(list[3] != 0);
+    range.SetSegmentListDelay(list[4] != 0);
+
+    const TRangeSettings& settings = range.Settings();
+    const double count = list[6];
+    const size_t rowSize = RowSize(settings) + skipped;
+    if (!(count >= 1 && count < MaxSegments + 1)) Refuse();
+    const int rows = ToInt(count);
+    if (list.size() != HeaderSize + rowSize * static_cast<size_t>(rows)) Refuse();
+
+    range.ResetSegments();
+    for (int i = 0; i < rows; ++i) {
+        if (i > 0 && !range.InsertSegment(i - 1)) return;
+        const double* value = &list[HeaderSize + rowSize * static_cast<size_t>(i)];
+        const int points = ToInt(value[2]);
+        range.SetSegmentPoints(i, points);
+        if (centers) {
+            range.SetSegmentCenter(i, value[0] * 1e-6);
+            range.SetSegmentSpan(i, value[1] * 1e-6);
+        } else {
+            range.SetSegmentStart(i, value[0] * 1e-6);
+            range.SetSegmentStop(i, value[1] * 1e-6);
+        }
+        // A single point is possible only in a segment without a span, and beside another one.
+        range.SetSegmentPoints(i, points);
+        if (i == 1) range.SetSegmentPoints(0, ToInt(list[HeaderSize + 2]));
+        value += 3;
+        if (settings.SegmentListIFBW) range.SetSegmentIFBW(i, ToInt(*value++));
+        if (settings.SegmentListPower) range.SetSegmentPower(i, *value++);
+        if (settings.SegmentListDelay) range.SetSegmentDelay(i, *value * 1e3);
+    }
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+class TScanner;
+
+// Sweeping and triggering as remote clients ask for it.
+
+// Starts the sweep that waits for a trigger. Throws TAbortError 211 when none does, or when its trigger has to come
+// from outside.
+void TriggerNow(TScanner& scanner);
+// The same, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
+void BusTrigger(TScanner& scanner);
+
+// From hold to a single sweep. False, and nothing has happened, in the other trigger modes.
+bool Initiate(TScanner& scanner);
+void SetContinuous(TScanner& scanner, bool on);
+// Begins a continuous sweep anew; ends a single one.
+void AbortSweep(TScanner& scanner);

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include "scpi/Gpib.h"
+#include "tests/scpi/Client.h"
+#include "tests/scpi/Program.h"
+
+// Clients that trigger sweeps of the emulated analyzer and wait for them.
+
+namespace {
+
+class Sweep : public testing::Test {
+protected:
+    Sweep() {
+        Model.Instrument.Device.SetDemoMode(true);
+        RunTask(Model.Instrument.SyntZM4800.BuildTables());
+        TInstrumentStatus& status = Model.Main.InstrumentStatus;
+        Scanner.OnReady.Set([&status] { status.OnScannerReady(); });
+        Scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
+        Scanner.Connect();
+        EXPECT_TRUE(WaitUntil([&status] { return status.InstrumentReady(); }));
+        Server.SetSocketPort(FreePort());
+        Server.SetEnabled(true);
+    }
+    ~Sweep() override {
+        Scanner.OnReady.Clear();
+        Scanner.OnSweepDone.Clear();
+        Scanner.CloseLink();
+    }
+
+    TTestProgram Model;
+    TScanner& Scanner = Model.Module.Scanner;
+    TGPIB Server{Model.Program};
+};
+
+// Some seconds for a sweep.
+constexpr const char* Slow = "SENS:BAND 100;:SENS:SWE:POIN 201;:TRIG:SOUR BUS\n";
+
+TEST_F(Sweep, ClientsWaitForTheEndOfTheirSweepAndHoldUpNobody) {
+    TClient one(Server.SocketPort()), two(Server.SocketPort());
+    EXPECT_EQ(one.Ask("SENS:BAND 100;:SENS:SWE:POIN 51;:TRIG:SOUR BUS;:TRIG:STAT?;:SYST:READ?;TEST?"), "WAIT");
+    EXPECT_EQ(one.Line(), "1");
+    EXPECT_EQ(one.Line(), "No failures");
+    EXPECT_EQ(one.Ask("TRIG:SING;STAT?;*OPC?;:TRIG:STAT?"), "MEAS");
+    EXPECT_EQ(two.Ask("TRIG:STAT?"), "MEAS");
+    EXPECT_EQ(two.Ask("TRIG:SING;:SYST:ERR?"), "-211,\"Trigger ignored\"");
+    EXPECT_EQ(one.Line(), "1");
+    EXPECT_EQ(one.Line(), "WAIT");
+
+    // A single sweep ends in hold; the operation register latches that it has measured.
+    EXPECT_EQ(one.Ask("INIT:CONT OFF;:TRIG:STAT?;:INIT;:TRIG:STAT?;:*CLS;:TRIG;:TRIG:WAIT HOLD;STAT?"), "HOLD");
+    EXPECT_EQ(one.Line(), "WAIT");
+    EXPECT_EQ(one.Line(), "HOLD");
+    EXPECT_EQ(one.Ask("STAT:OPER?;:STAT:OPER:COND?"), "16");
+    EXPECT_EQ(one.Line(), "0");
+    EXPECT_EQ(one.Ask("*RST;:TRIG:SOUR?;:INIT:CONT?;:SENS:SWE:POIN?;:SYST:ERR?"), "INT");
+    EXPECT_EQ(one.Line(), "0");
+    EXPECT_EQ(one.Line(), "201");
+    EXPECT_EQ(one.Line(), "0,\"No error\"");
+}
+
+TEST_F(Sweep, AStoppedOrRestartedSweepCompletesItsOperationWithAnError) {
+    for (const char* const interruption : {"SENS:SWE:POIN 101", "INIT:CONT OFF", "OUTP OFF"}) {
+        SCOPED_TRACE(interruption);
+        TClient one(Server.SocketPort()), two(Server.SocketPort());
+        one.Send("*RST;:INIT:CONT ON\n");
+        one.Send(Slow);
+        EXPECT_EQ(one.Ask("*CLS;:TRIG:SING;STAT?;*OPC;*OPC?"), "MEAS");
+        two.Send(std::string(interruption) + "\n");
+        EXPECT_EQ(one.Line(), "1");
+        EXPECT_EQ(one.Ask("SYST:ERR?;ERR?;:*ESR?"), "239,\"TRIG:SING interrupted\"");
+        EXPECT_EQ(one.Line(), "0,\"No error\"");
+        EXPECT_EQ(one.Line(), "17");
+    }
+}
+
+TEST_F(Sweep, WaitingForAStateNoticesAShortOneAndEndsWithTheClientOrTheLink) {
+    TClient one(Server.SocketPort());
+    // Between two sweeps without end the engine holds for no turn of the event loop.
+    EXPECT_EQ(one.Ask("INIT:CONT ON;:TRIG:WAIT HOLD;WAIT MEAS;STAT?"), "MEAS");
+    EXPECT_EQ(one.Ask("INIT:CONT OFF;:TRIG:STAT?"), "HOLD");
+    {
+        TClient leaves(Server.SocketPort());
+        leaves.Send("TRIG:WAIT MEAS;:SENS:SWE:POIN 77\n");
+        EXPECT_EQ(one.Ask("*OPC?"), "1");
+    }
+    one.Send("TRIG:WAIT MEAS;:SENS:SWE:POIN?\n");
+    EXPECT_FALSE(WaitUntil([&] { return one.Socket.canReadLine(); }, 300));
+    Scanner.CloseLink();
+    EXPECT_EQ(one.Line(), "201");
+}
+
+TEST_F(Sweep, FailedTestsReachTheStatusByte) {
+    TClient client(Server.SocketPort());
+    client.Send(
+        "TRIG:SOUR BUS;:CALC:PAR:COUN 2;:STAT:QUES:LIM:CHAN1:ENAB 4;:STAT:QUES:LIM:ENAB 2;:"
+        "STAT:QUES:ENAB 1024;:CALC:PAR2:SEL;:CALC:LIM ON;:CALC:LIM:DATA 1,1,1E6,1E9,-300,-300\n");
+    EXPECT_EQ(client.Ask("TRIG:SING;*OPC?;:STAT:QUES:LIM:CHAN1:COND?;:STAT:QUES:COND?;*STB?"), "1");
+    EXPECT_EQ(client.Line(), "4");
+    EXPECT_EQ(client.Line(), "1024");
+    EXPECT_EQ(client.Line(), "8");
+    // Without the trace there is nothing that fails.
+    EXPECT_EQ(client.Ask("CALC:PAR:COUN 1;:TRIG:SING;*OPC?;:STAT:QUES:LIM:CHAN1:COND?"), "1");
+    EXPECT_EQ(client.Line(), "0");
+}
+
+}  // namespace
