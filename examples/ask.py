@@ -25,6 +25,8 @@ class TAnalyzer:
         """The answer: a text, or a list of numbers when the client has asked for blocks of REAL."""
         self.write(command)
         first = self.answers.read(1)
+        if not first:
+            raise ConnectionError("The analyzer program has ended the connection")
         if first != b"#":
             return (first + self.answers.readline()).decode().rstrip("\n")
         length = int(self.answers.read(int(self.answers.read(1))))
@@ -49,5 +51,8 @@ if __name__ == "__main__":
             print(analyzer.query(command))
         except TimeoutError:
             sys.exit(f"No answer to {command}: the analyzer does not know it, or is still busy.")
-    while (error := analyzer.query("SYST:ERR?")) != '0,"No error"':
-        print("Error:", error)
+    try:
+        while (error := analyzer.query("SYST:ERR?")) != '0,"No error"':
+            print("Error:", error)
+    except ConnectionError:
+        pass  # the last command has ended the program

@@ -41,10 +41,14 @@ void ShowFilter(TMeasureList& traces) {
 }
 
 void PrintHowToConnect(const TRemoteServer& server) {
+    const TStartOptions& options = StartOptions();
+    if (options.HiddenMode) std::printf("PELDO runs without a window.\n");
     if (server.Enabled())
-        std::printf("PELDO runs without a window. SCPI clients connect to port %d.\n", server.SocketPort());
-    else
-        std::printf("PELDO runs without a window, and no remote access is on. Start it with EnableSocket:5025.\n");
+        std::printf("SCPI clients connect to port %d.\n", server.SocketPort());
+    else if (options.EnableSocketRequested && !options.DisableSocketRequested)
+        std::printf("There is no remote access: port %d is taken.\n", server.SocketPort());
+    else if (options.HiddenMode)
+        std::printf("No remote access is on. Start it with EnableSocket:5025.\n");
     std::fflush(stdout);
 }
 
@@ -80,7 +84,7 @@ void TProgramRun::DelayCreateView() {
         if (!FMain.RemoteServer) return;
         FServerLoaded = true;
         FMain.RemoteServer->LoadSettings();
-        if (StartOptions().HiddenMode) PrintHowToConnect(*FMain.RemoteServer);
+        PrintHowToConnect(*FMain.RemoteServer);
     });
     GuardedEvent([this] {
         FMain.InstrumentStatus.OnScannerNotReady();

@@ -1,0 +1,58 @@
+#!/usr/bin/python3
+"""RunExamples.py PROGRAM: starts the program as users do, without a window, and the examples as its clients."""
+
+import os
+import pathlib
+import re
+import socket
+import subprocess
+import sys
+import tempfile
+
+EXAMPLES = pathlib.Path(__file__).parents[2] / "examples"
+
+
+def free_port():
+    with socket.socket() as listener:
+        listener.bind(("", 0))
+        return listener.getsockname()[1]
+
+
+def run(script, port, *arguments):
+    command = [sys.executable, EXAMPLES / script, "--port", str(port), *arguments]
+    result = subprocess.run(command, stdout=subprocess.PIPE, text=True, timeout=120)
+    print(result.stdout, end="")
+    assert result.returncode == 0, f"{script} fails"
+    return result.stdout
+
+
+def main():
+    port = free_port()
+    with tempfile.TemporaryDirectory() as data:
+        environment = os.environ | {"PELDO_DATA": data, "QT_QPA_PLATFORM": "offscreen"}
+        program = subprocess.Popen(
+            [sys.argv[1], "InvisibleMode", f"EnableSocket:{port}"], env=environment, stdout=subprocess.PIPE, text=True
+        )
+        try:
+            while line := program.stdout.readline():
+                if str(port) in line:
+                    break
+            assert line, "The program does not say how to reach it"
+
+            # The filter that the emulated analyzer measures: -0.7 dB, 220 MHz around 652 MHz.
+            report = run("measure_filter.py", port)
+            band = re.search(r"Pass band: ([\d.]+) MHz around ([\d.]+) MHz, (-[\d.]+) dB", report)
+            assert band, "no pass band"
+            bandwidth, center, loss = map(float, band.groups())
+            assert abs(bandwidth - 220) < 3 and abs(center - 652) < 3 and abs(loss + 0.7) < 0.2
+            assert "Points: 801" in report and "passed" in report
+
+            answers = run("ask.py", port, "SENS:SWE:POIN 11;POIN?", "TRIG:STAT?", "SYST:TERM").splitlines()
+            assert answers == ["11", "WAIT"], answers
+            assert program.wait(timeout=60) == 0, "The program does not end well"
+        finally:
+            program.kill()
+
+
+if __name__ == "__main__":
+    main()
