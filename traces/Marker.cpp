@@ -230,11 +230,11 @@ void TMarker::SearchBoundIncrement(double& si, int steps) const {
 }
 
 void TMarker::SetPeakExcursion(double value) {
-    if (ReplaceNumber(FPeakExcursion, Limit(value, Trace().GetMinValue(), Trace().GetMaxValue()))) Settle();
+    if (ReplaceLimited(FPeakExcursion, value, Trace().GetMinValue(), Trace().GetMaxValue())) Settle();
 }
 
 void TMarker::SetTargetValue(double value) {
-    if (ReplaceNumber(FTargetValue, Limit(value, Trace().GetMinValue(), Trace().GetMaxValue()))) Settle();
+    if (ReplaceLimited(FTargetValue, value, Trace().GetMinValue(), Trace().GetMaxValue())) Settle();
 }
 
 void TMarker::SetPeakPolarity(TPolarity polarity) {

@@ -151,11 +151,11 @@ void TMarkerList::SetMemoryValueEnabled(bool on) {
 }
 
 void TMarkerList::SetXPosition(double percent) {
-    if (ReplaceNumber(FXPosition, Limit(percent, 0.0, 100.0))) Changed();
+    if (ReplaceLimited(FXPosition, percent, 0.0, 100.0)) Changed();
 }
 
 void TMarkerList::SetYPosition(double percent) {
-    if (ReplaceNumber(FYPosition, Limit(percent, 0.0, 100.0))) Changed();
+    if (ReplaceLimited(FYPosition, percent, 0.0, 100.0)) Changed();
 }
 
 void TMarkerList::UpdatePositionFromView(QRect plot) {

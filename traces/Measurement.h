@@ -345,7 +345,6 @@ private:
 
     bool IsStale() const;
     const TComplexVector& Displayed() const noexcept;
-    void CheckCount(const TComplexVector& values) const;
     void ResultsStored();
     void RunTests();
     std::vector<double> Stimuli(const TTraceAxis& axis) const;

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
@@ -306,12 +305,8 @@ TComplex TMeasurement::GetFDataPoint(int i) const {
 
 // ---- Results from a remote client, until the next sweep or change
 
-void TMeasurement::CheckCount(const TComplexVector& values) const {
-    if (static_cast<int64_t>(values.size()) != PointCount()) throw TAbortError(220, QStringLiteral("Parameter error"));
-}
-
 void TMeasurement::SetSData(TComplexVector values) {
-    CheckCount(values);
+    CheckPointCount(values, PointCount());
     UpdatePending();
     (FSettings.EnableTransform || FSettings.EnableGating ? FTimeDomainValues : FValues) = std::move(values);
     ShowAllPoints();
@@ -319,7 +314,7 @@ void TMeasurement::SetSData(TComplexVector values) {
 }
 
 void TMeasurement::SetFData(TComplexVector pairs) {
-    CheckCount(pairs);
+    CheckPointCount(pairs, PointCount());
     UpdatePending();
     if (FSettings.TraceFormat == TTraceFormat::GDEL)
         for (TComplex& pair : pairs) pair = pair.real() * 1e9;
@@ -344,7 +339,7 @@ void TMeasurement::SetSmoothing(bool on) {
 }
 
 void TMeasurement::SetSmoothingAperture(double percent) {
-    if (ReplaceNumber(FSettings.SmoAperture, Limit(percent, 0.01, 20.0))) ResultsChanged();
+    if (ReplaceLimited(FSettings.SmoAperture, percent, 0.01, 20.0)) ResultsChanged();
 }
 
 void TMeasurement::SetHoldMode(THoldType type) {

@@ -1,6 +1,5 @@
 #include "traces/MemoryTrace.h"
 
-#include "foundation/Errors.h"
 #include "foundation/NumericHelpers.h"
 #include "model/FixtParam.h"
 #include "model/Range.h"
@@ -44,12 +43,8 @@ void TMemoryTrace::LoadFromTouchstone(const TFixtParam& network) {
     Recalculate();
 }
 
-void TMemoryTrace::CheckCount(const TComplexVector& values) const {
-    if (static_cast<int64_t>(values.size()) != PointCount()) throw TAbortError(220, QStringLiteral("Parameter error"));
-}
-
 void TMemoryTrace::SetSData(TComplexVector values) {
-    CheckCount(values);
+    CheckPointCount(values, PointCount());
     UpdatePending();
     if (FTrace.Settings().EnableTransform || FSettings.EnableGating) {
         FTimeDomainValues = std::move(values);
@@ -64,7 +59,7 @@ void TMemoryTrace::SetSData(TComplexVector values) {
 }
 
 void TMemoryTrace::SetFData(TComplexVector pairs) {
-    CheckCount(pairs);
+    CheckPointCount(pairs, PointCount());
     UpdatePending();
     if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL)
         for (TComplex& pair : pairs) pair = pair.real() * 1e9;

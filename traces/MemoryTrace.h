@@ -55,7 +55,6 @@ public:
 private:
     friend class TMemoryList;  // numbers the memories
 
-    void CheckCount(const TComplexVector& values) const;
     // The frozen settings, and of the trace those that it does not freeze.
     TTraceSettings ProcessingSettings() const;
 

@@ -48,12 +48,12 @@ void TPeakLimit::SetEndArgument(double value) {
 
 void TPeakLimit::SetBegValue(double value) {
     if (std::isnan(value)) return;
-    if (Replace(FBegValue, Limit(value, FTrace.GetMinValue(), FTrace.GetMaxValue()))) Changed();
+    if (ReplaceLimited(FBegValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 void TPeakLimit::SetEndValue(double value) {
     if (std::isnan(value)) return;
-    if (Replace(FEndValue, Limit(value, FTrace.GetMinValue(), FTrace.GetMaxValue()))) Changed();
+    if (ReplaceLimited(FEndValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 // ---- Test

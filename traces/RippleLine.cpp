@@ -25,7 +25,7 @@ void TRippleLine::SetEndArgument(int i, double value) {
 void TRippleLine::SetRippleLimit(int i, double value) {
     RippleSegment* const segment = FTable.Find(i);
     if (!segment || std::isnan(value)) return;
-    if (Replace(segment->RippleLimit, Limit(value, FTrace.GetMinValue(), FTrace.GetMaxValue()))) Changed();
+    if (ReplaceLimited(segment->RippleLimit, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 void TRippleLine::SetRippleType(int i, int type) {

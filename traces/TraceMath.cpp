@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "foundation/Errors.h"
+
 namespace {
 
 constexpr double LeastDecibel = -1000;
@@ -82,6 +84,10 @@ TComplex Turn(double a, double b) noexcept {
     const double rest = std::fma(a, b, -product);
     const double angle = 2 * std::numbers::pi * (product - std::nearbyint(product) + rest);
     return {std::cos(angle), std::sin(angle)};
+}
+
+void CheckPointCount(const TComplexVector& values, int count) {
+    if (static_cast<int64_t>(values.size()) != count) throw TAbortError(220, QStringLiteral("Parameter error"));
 }
 
 bool IsReflection(const TTraceSettings& settings) noexcept {

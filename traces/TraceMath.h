@@ -11,6 +11,9 @@
 // e^(j 2 pi a b), exact also where a b is many turns.
 TComplex Turn(double a, double b = 1) noexcept;
 
+// Data from a remote client are for all points or for none. Throws TAbortError 220.
+void CheckPointCount(const TComplexVector& values, int count);
+
 // Whether a wave is measured at the port that sent it.
 bool IsReflection(const TTraceSettings& settings) noexcept;
 

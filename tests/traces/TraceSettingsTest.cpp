@@ -33,7 +33,7 @@ TEST(TraceSettings, AreLimited) {
         {"aperture",
          &M::SetSmoothingAperture,
          [](const M& t) { return t.Settings().SmoAperture; },
-         {{50, 20}, {0, 0.01}}},
+         {{0, 0.01}, {50, 20}}},
     };
     TModel model;
     for (const TCase& c : cases) {
