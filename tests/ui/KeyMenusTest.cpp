@@ -25,7 +25,7 @@ namespace {
 constexpr int TwoPortModel = 0;
 constexpr int FourPortModel = 7;
 
-// The program with its window and the demo analyzer.
+// The program with its window. Only the first of a process measures: at its end all waits are over for good.
 struct TProgram {
     explicit TProgram(int modelIndex = TwoPortModel) : Instrument(modelIndex) {
         Instrument.Device.SetDemoMode(true);
@@ -261,6 +261,27 @@ TEST(KeyMenus, TheWayBackIsTheWayIn) {
         program.Press(u"bbIFBW_QJ/100 kHz"_s);
         EXPECT_EQ(program.Range().CommonIFBW, 100000);
         EXPECT_TRUE(program.Keys.Bar(menu).IsTopmost()) << menu.toStdString();
+    }
+}
+
+TEST(KeyMenus, FourPortParametersShowOnEveryKeyAboveThem) {
+    TProgram program(FourPortModel);
+    const struct {
+        QString Key;
+        TMeasMode Mode;
+        int RPort, SPort;
+        QString Shown;
+        bool Absolute;
+    } cases[] = {{u"bbAbsoluteQJ/T31"_s, TMeasMode::TPorts, 2, 0, u"T31"_s, true},
+                 {u"bbMeasModeQJ/S42"_s, TMeasMode::SPorts, 3, 1, u"S42"_s, false},
+                 {u"bbAbsoluteQJ/R2"_s, TMeasMode::RPort, 1, 1, u"R2"_s, true}};
+    for (const auto& test : cases) {
+        program.Press(test.Key);
+        program.Refresh();
+        const TTraceSettings& trace = program.Trace();
+        EXPECT_EQ(std::tuple(trace.MeasMode, trace.RPort, trace.SPort), std::tuple(test.Mode, test.RPort, test.SPort));
+        EXPECT_EQ(program.Key(u"btMeasMode"_s).SubCaption(), test.Shown);
+        EXPECT_EQ(program.Key(u"btAbsoluteQJ"_s).Checked(), test.Absolute);
     }
 }
 

@@ -83,7 +83,10 @@ void AddDisplayKeys(TMainModule& main) {
                      [&](auto*) { main.MainFrm.SetDisableFrequencyLabel(!properties.Flags.DisableFrequencyLabel); });
     keys.HandleClick(u"btFixedGridClick"_s, [&](auto*) { main.MainFrm.SetFixedGrid(!properties.Flags.FixedGrid); });
     keys.HandleClick(u"btUpdateClick"_s, [&](auto*) { properties.SetEnableUpdate(!properties.UpdateEnabled()); });
-    keys.HandleClick(u"btDisplayDefaultsClick"_s, [&](auto*) { properties.ResetDefaults(); });
+    keys.HandleClick(u"btDisplayDefaultsClick"_s, [&](auto*) {
+        properties.ResetDefaults();
+        main.MainFrm.setGeometry(properties.Left, properties.Top, properties.Width, properties.Height);
+    });
     keys.HandleClick(u"btColorClick"_s, [&](TVxlSpeedButton* key) { ChooseColor(main, key->Tag()); });
 
     HandleValue(

@@ -5,10 +5,24 @@
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
-#include "controls/VxlEditButton.h"
+#include "controls/VxlSpeedButton.h"
 #include "display/AxisLabels.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
+
+namespace {
+
+// No choice of the bar is in force: neither its keys nor those that open it show one.
+void ClearChoice(const TVxlButtonBar& bar) {
+    for (TVxlSpeedButton* key : bar.Keys())
+        if (key->RadioItem()) key->SetChecked(false);
+    bar.TopButton().SetSubCaption({});
+    if (!bar.TopButton().Link()) return;
+    for (TVxlSpeedButton* opener : bar.TopButton().Link()->Keys())
+        if (opener->Link() == &bar) opener->SetSubCaption({});
+}
+
+}  // namespace
 
 void HandleValue(TKeyTables& keys, const QString& key, TKeyTables::TGetHandler get, TKeyTables::TSetHandler set,
                  TKeyTables::TStepHandler step) {
@@ -46,24 +60,14 @@ void TKeyWriter::EnableFirst(const QString& bar, int count, int last) const {
 }
 
 void TKeyWriter::MarkTag(int tag, std::initializer_list<QString> bars) const {
-    const TVxlButtonBar* chosen = nullptr;
+    TVxlSpeedButton* chosen = nullptr;
+    for (const QString& name : bars)
+        if (!chosen) chosen = FKeys.Bar(name).GetButtonByTag(tag);
+    // This marks the keys that lead to it as well, and shows the choice on them.
+    if (chosen) chosen->SetChecked(true);
     for (const QString& name : bars) {
-        if (TVxlSpeedButton* const key = FKeys.Bar(name).GetButtonByTag(tag); key && !chosen) {
-            // Marks the keys that lead to this one as well, and shows the choice on them.
-            key->SetChecked(true);
-            chosen = key->Bar();
-        }
-    }
-    const TVxlButtonBar& first = FKeys.Bar(*bars.begin());
-    for (const QString& name : bars) {
-        const TVxlButtonBar& bar = FKeys.Bar(name);
-        if (&bar == chosen || (&bar == &first && chosen)) continue;
-        for (TVxlSpeedButton* key : bar.Keys())
-            if (key->RadioItem()) key->SetChecked(false);
-        bar.TopButton().SetSubCaption({});
-        if (!bar.TopButton().Link()) continue;
-        for (TVxlSpeedButton* opener : bar.TopButton().Link()->Keys())
-            if (opener->Link() == &bar) opener->SetSubCaption({});
+        const bool holdsChoice = chosen && (name == *bars.begin() || &FKeys.Bar(name) == chosen->Bar());
+        if (!holdsChoice) ClearChoice(FKeys.Bar(name));
     }
 }
 

@@ -7,7 +7,6 @@
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlEditButton.h"
-#include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
@@ -18,6 +17,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+// The units in which the value of a key is entered now.
 int UnitKind(const TMainModule& main, const QString& key) {
     static const QHash<QString, int> kinds{
         {u"btFixedFreq"_s, ukFrequency},  {u"btReferenceValue"_s, ukFrequency}, {u"btSweepTime"_s, ukTime},
@@ -28,6 +28,7 @@ int UnitKind(const TMainModule& main, const QString& key) {
     if (key == u"btStart" || key == u"btStop" || key == u"btCenter" || key == u"btSpan") return stimulus;
     if (key == u"btSearchStart" || key == u"btSearchStop") {
         const TTraceSettings& trace = main.Channels.ActiveTrace().Settings();
+        // Seconds, metres or feet.
         return trace.EnableTransform ? ukTime + static_cast<int>(trace.MetricSystem) : stimulus;
     }
     return kinds.value(key, ukNone);
@@ -62,6 +63,7 @@ void FitKeysToModel(TMainModule& main) {
     } else {
         keys.Bar(u"bbSystem"_s).RemoveLastButton();
     }
+    // Not every model has connectors for the trigger.
     const bool triggerInput = fourPorts || device.Kind() == TModelKind::F6207 || device.ModelIndex() == 5;
     const bool triggerOutput = fourPorts || device.ModelIndex() == 5;
     keys.Key(u"btExternal"_s).SetEnabled(triggerInput);

@@ -6,7 +6,6 @@
 #include "controls/Border.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/EmiStringGrid.h"
-#include "controls/LangModule.h"
 #include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"

@@ -1,6 +1,5 @@
 #include <QStackedWidget>
 
-#include "controls/EmiStringGrid.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"

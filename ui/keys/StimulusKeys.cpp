@@ -1,10 +1,9 @@
-#include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
-#include "controls/VxlEditButton.h"
+#include "controls/VxlSpeedButton.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
