@@ -58,6 +58,11 @@ size_t TConnection::Read(std::span<char> to) {
     return 0;
 }
 
+void TConnection::Confirm() {
+    const int once = 2;  // an odd number would do it for all that is to come
+    setsockopt(FSocket, IPPROTO_TCP, TCP_QUICKACK, &once, sizeof once);
+}
+
 // Returns how much of it the system took.
 qsizetype TConnection::SendNow(QByteArrayView bytes) {
     const ssize_t count = send(FSocket, bytes.data(), static_cast<size_t>(bytes.size()), MSG_DONTWAIT | MSG_NOSIGNAL);

@@ -21,6 +21,9 @@ public:
 
     // The number of bytes that came; 0 when there are none at the moment, or AtEnd().
     size_t Read(std::span<char> to);
+    // Confirms at once what has been read. The system waits up to 40 ms for an answer to confirm it with, and so do
+    // many clients that have sent a setting before their next line.
+    void Confirm();
     // No more bytes will come.
     bool AtEnd() const noexcept { return FAtEnd; }
     // Whether OnReadable tells of new bytes.

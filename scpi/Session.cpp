@@ -51,6 +51,7 @@ QCoro::Task<> TDeviceFunctions::ExecuteLines([[maybe_unused]] std::shared_ptr<TD
     FBusy = true;
     const auto done = qScopeGuard([this] {
         FBusy = false;
+        FConnection.Confirm();
         FConnection.SetListening(!FClosing);
         EndWhenDone();
     });

@@ -5,6 +5,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <QElapsedTimer>
+
 #include "commands/Program.h"
 #include "scpi/DeviceFramework.h"
 #include "tests/scpi/Client.h"
@@ -63,6 +65,22 @@ TEST_F(Session, TakesLinesHoweverTheyArrive) {
     EXPECT_EQ(client.Line(), "17");
     EXPECT_EQ(client.Line(), "-110,\"Command header error\"");
     EXPECT_EQ(client.Line(), "0,\"No error\"");
+}
+
+TEST_F(Session, ALineAfterASettingDoesNotWaitForItsConfirmation) {
+    TClient client(Server.Port());
+    client.Socket.setSocketOption(QAbstractSocket::LowDelayOption, 0);
+    QElapsedTimer time;
+    time.start();
+    constexpr int rounds = 25;
+    for (int i = 0; i < rounds; ++i) {
+        for (const char* const line : {"*ESE 1\n", "*ESE 2\n"}) {
+            client.Send(line);
+            client.Socket.flush();
+        }
+        EXPECT_EQ(client.Ask("*ESE?"), "2");
+    }
+    EXPECT_LT(time.elapsed(), rounds * 30) << "the system confirms by itself after 40 ms";
 }
 
 TEST_F(Session, TheErrorQueueKeepsTheFirstHundred) {
