@@ -1,6 +1,7 @@
 #include "commands/TraceData.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
+#include "traces/PolarityNames.h"
 
 using namespace ParamSpecs;
 
@@ -8,14 +9,7 @@ namespace {
 
 template <TPolarity TTraceSettings::*Field>
 QString Polarity(const TMeasurement& trace) {
-    switch (trace.Settings().*Field) {
-        case TPolarity::Negative:
-            return QStringLiteral("NEG");
-        case TPolarity::Both:
-            return QStringLiteral("BOTH");
-        default:
-            return QStringLiteral("POS");
-    }
+    return KeywordOf(PolarityNames, trace.Settings().*Field);
 }
 
 constexpr TCommandRow Rows[] = {

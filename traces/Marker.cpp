@@ -12,6 +12,7 @@
 #include "traces/MarkerList.h"
 #include "traces/Measurement.h"
 #include "traces/MemoryTrace.h"
+#include "traces/PolarityNames.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
 #include "traces/TraceMath.h"
@@ -25,8 +26,6 @@ constexpr TKeyword<TSearchType> SearchNames[] = {
     {"MAX"_L1, TSearchType::Maximum},  {"MIN"_L1, TSearchType::Minimum},     {"PEAK"_L1, TSearchType::Peak},
     {"PEAK"_L1, TSearchType::MaxPeak}, {"LPE"_L1, TSearchType::PeakLeft},    {"RPE"_L1, TSearchType::PeakRight},
     {"TARG"_L1, TSearchType::Target},  {"LTAR"_L1, TSearchType::TargetLeft}, {"RTAR"_L1, TSearchType::TargetRight}};
-constexpr TKeyword<TPolarity> PolarityNames[] = {
-    {"POS"_L1, TPolarity::Positive}, {"NEG"_L1, TPolarity::Negative}, {"BOTH"_L1, TPolarity::Both}};
 
 constexpr TKeyword<void (TMarker::*)()> PlaceNames[] = {{"STAR"_L1, &TMarker::MarkerToStart},
                                                         {"STOP"_L1, &TMarker::MarkerToStop},
