@@ -98,7 +98,7 @@ void TSoftKey::DrawTexts(QPainter& painter, const QColor& caption, const QColor&
 
 void TSoftKey::DrawChevron(QPainter& painter, bool left, const QColor& color) const {
     const int lineHeight = LineHeight(font());
-    const qreal half = std::max(4.0, 0.28 * lineHeight);
+    const qreal half = std::clamp(0.28 * lineHeight, 4.0, 6.0);
     const qreal stroke = std::max(1.6, 0.08 * lineHeight);
     const qreal tip = left ? 6 : width() - 6;
     const qreal back = left ? TextMargin - 1 : width() - TextMargin + 1;

@@ -50,7 +50,7 @@ TChannelWindow::~TChannelWindow() {
 
 void TChannelWindow::SetActiveFrame(bool active) {
     QPalette colors = palette();
-    colors.setColor(QPalette::Window, PanelPalette().color(active ? QPalette::Shadow : QPalette::Window));
+    colors.setColor(QPalette::Window, PanelPalette().color(active ? QPalette::Link : QPalette::Window));
     setPalette(colors);
 }
 

@@ -78,7 +78,7 @@ void TMainFrm::MarkActiveChannel() {
 }
 
 void TMainFrm::ShowActiveChannel() {
-    for (int i = 0; i < MaxChannelCount; ++i) ChannelWindow(i)->SetActiveFrame(i == FMain.Channels.ActiveViewIndex());
+    MarkActiveChannel();
     FMain.KeyRefresh.RequestRangeRefresh();
     FMain.KeyRefresh.RequestViewRefresh();
     FMain.KeyRefresh.UpdateCalStandardKeys();
