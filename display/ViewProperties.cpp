@@ -5,6 +5,7 @@
 #include <QScreen>
 #include <algorithm>
 
+#include "foundation/Errors.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/TextConversions.h"
@@ -67,7 +68,11 @@ void TViewProperties::ForEachSetting(TSelf& self, F visit) {
 }
 
 TViewProperties::TViewProperties() {
-    ReadIni(TFastIni(SetupFile()));
+    try {
+        ReadIni(TFastIni(SetupFile()));
+    } catch (const TFileError&) {
+        ReadIni(TFastIni());  // who reads the file first has reported it
+    }
     FSettings.EnableUpdate = true;
 }
 

@@ -35,6 +35,14 @@ void TDevice::LoadSettings() {
     } catch (const TFileError& error) {
         ReportError(error.Text);
     }
+    // A program that starts anew for another model says for which, because its settings may not have been saved.
+    constexpr auto modelVariable = "PELDO_MODEL";
+    bool given = false;
+    const int model = qEnvironmentVariableIntValue(modelVariable, &given);
+    qunsetenv(modelVariable);
+    if (given) FModelIndex = model;
+    if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
+    FMaxPoints = Kind() == TModelKind::ZM4800 ? 16001 : 200001;
     if (options.CommandLineSerialGiven) FAnalyzerSerial = options.CommandLineSerial;
 }
 
@@ -43,8 +51,6 @@ void TDevice::ReadSettings(const TFastIni& ini) {
     FDemoLocked = ini.ReadBool(CommonSection, DemoLockedKey, false);
     FDemoMode = ini.ReadBool(CommonSection, DemoModeKey, false) && !FDemoLocked;
     FModelIndex = ini.ReadInteger(CommonSection, ModelIndexKey, 0);
-    if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
-    FMaxPoints = Kind() == TModelKind::ZM4800 ? 16001 : 200001;
     // The upper half of the serial numbers stands in the file as negative numbers.
     FAnalyzerSerial = static_cast<uint32_t>(ini.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
     AutoSave = ini.ReadBool(CommonSection, AutoSaveKey, false);

@@ -60,6 +60,7 @@ void TDemoChoice::Save() {
     if (FAutomatic) device.SetDemoMode(false);
     TFastIni ini(SettingsFile());
     ini.EraseSection(Section);
-    IniWriteBoolIfNotDefault(ini, Section, AutomaticKey, FAutomatic, false);
+    // Always: a file that holds nothing is none, and the next start would be a first one again.
+    ini.WriteBool(Section, AutomaticKey, FAutomatic);
     ini.UpdateFile();
 }

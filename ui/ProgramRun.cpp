@@ -84,8 +84,8 @@ void TProgramRun::DelayCreateView() {
         if (!FMain.RemoteServer) return;
         FServerLoaded = true;
         FMain.RemoteServer->LoadSettings();
-        PrintHowToConnect(*FMain.RemoteServer);
     });
+    if (FMain.RemoteServer) PrintHowToConnect(*FMain.RemoteServer);
     GuardedEvent([this] {
         FMain.InstrumentStatus.OnScannerNotReady();
         FMain.KeyRefresh.UpdateAllKeys();

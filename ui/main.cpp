@@ -43,6 +43,8 @@ int main(int argc, char** argv) {
     if (chosen && QApplication::platformName() == u"offscreen") arguments += QStringLiteral("InvisibleMode");
     ParseStartOptions(arguments);
     WaitForRestart();
+    // One that comes before the event loop ends that at once.
+    OnQuitSignal([] { QCoreApplication::exit(); });
 
     TLangModule langModule;
     langModule.LoadLanguages();
@@ -54,7 +56,6 @@ int main(int argc, char** argv) {
     TProgram program(main);
     TGPIB gpib(program);
 
-    OnQuitSignal([&main] { main.ProgramRun.ExitProgram(); });
     main.ProgramRun.Start();
     const int result = QApplication::exec();
     main.ProgramRun.FinalizeMainWindow();

@@ -1,0 +1,136 @@
+#include <QtTest>
+
+#include "controls/VxlButtonBar.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
+#include "tests/ui/Program.h"
+#include "ui/StatusBar.h"
+
+using namespace Qt::StringLiterals;
+
+TEST(MainWindow, ChannelsFillTheAreaInEveryLayout) {
+    constexpr std::array counts{1, 2, 2, 3, 3, 4, 4, 6, 8, 9};
+    const QRect area(0, 0, 1001, 701);
+    for (int layout = 0; layout < 10; ++layout) {
+        QRegion covered;
+        int count = 0, pixels = 0;
+        for (const QRect& place : LayoutChannelWindows(layout, area)) {
+            covered += place;
+            pixels += place.width() * place.height();
+            count += place.isEmpty() ? 0 : 1;
+        }
+        EXPECT_EQ(count, counts[static_cast<size_t>(layout)]) << layout;
+        EXPECT_EQ(covered, QRegion(area)) << layout;
+        EXPECT_EQ(pixels, area.width() * area.height()) << layout << ": windows overlap";
+    }
+    // Row by row, and the division's rest goes to the last.
+    EXPECT_EQ(LayoutChannelWindows(9, {0, 0, 1000, 700})[5], QRect(666, 233, 334, 233));
+    EXPECT_EQ(LayoutChannelWindows(3, {0, 0, 1000, 700})[2], QRect(500, 350, 500, 350));
+}
+
+TEST(MainWindow, ChannelWindowsFollowLayoutAndActiveChannel) {
+    TRunningProgram program;
+    TChannels& channels = program.Channels;
+    const auto shown = [&] {
+        QList<int> numbers;
+        for (int i = 0; i < MaxChannelCount; ++i) {
+            const TChannelWindow* const window = program.Window.ChannelWindow(i);
+            if (window->isVisible()) numbers += i;
+            EXPECT_EQ(window->isVisible(), channels.ChannelView(i)->Range().Active()) << i;
+        }
+        return numbers;
+    };
+    EXPECT_EQ(shown(), QList{0});
+    channels.SetChannelLayout(5);
+    EXPECT_EQ(shown(), (QList{0, 1, 2, 3}));
+
+    const auto chartOf = [&](int i) { return &program.Window.ChannelWindow(i)->DrawingPlane().PaintBox(); };
+    const QPoint center = chartOf(2)->rect().center();
+    QTest::mouseClick(chartOf(2), Qt::LeftButton, {}, center);
+    EXPECT_EQ(channels.ActiveViewIndex(), 2);
+
+    // All channels, the channel, its graph, all channels.
+    channels.ActiveTraceList().AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::MLOG);
+    const auto state = [&] {
+        return std::pair(channels.ViewMaximized(), channels.ActiveChannelView().Settings().SubViewMaximized);
+    };
+    for (const auto& expected : {std::pair(true, false), {true, true}, {false, false}}) {
+        QTest::mouseDClick(chartOf(2), Qt::LeftButton, {}, center);
+        EXPECT_EQ(state(), expected);
+    }
+    channels.SetChannelMaximized(true);
+    EXPECT_EQ(shown(), QList{2});
+    EXPECT_EQ(program.Window.ChannelWindow(2)->size(), program.Window.plGraphArea->size());
+}
+
+TEST(MainWindow, ARemoteClientLocksTheScreen) {
+    TRunningProgram program;
+    TMainFrm& window = program.Window;
+    const auto bar = [&] { return TVxlButtonBar::TopmostBar(*window.SoftKeyBar)->objectName(); };
+    // As the keyboard does: through the window, not straight to the control that has the focus.
+    const auto type = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(window.windowHandle(), key, modifiers);
+    };
+    type(Qt::Key_F2, Qt::AltModifier);
+    EXPECT_EQ(bar(), u"bbStimulus"_s);
+    type(Qt::Key_Escape);
+    EXPECT_EQ(bar(), u"bbMain"_s);
+
+    window.SetRemoteState(TRemoteState::Locked);
+    EXPECT_EQ(bar(), u"bbRemoteState"_s);
+    EXPECT_FALSE(window.plGraphArea->isEnabled());
+    type(Qt::Key_F2, Qt::AltModifier);
+    type(Qt::Key_Space);
+    EXPECT_EQ(window.RemoteState(), TRemoteState::Locked);
+
+    window.SetRemoteState(TRemoteState::Remote);
+    type(Qt::Key_Space);
+    EXPECT_EQ(window.RemoteState(), TRemoteState::Remote);
+    type(Qt::Key_F2, Qt::AltModifier);
+    EXPECT_EQ(window.RemoteState(), TRemoteState::Local);
+    EXPECT_EQ(bar(), u"bbMain"_s);
+    EXPECT_TRUE(window.plGraphArea->isEnabled());
+}
+
+TEST(MainWindow, EscapeEndsAWaitAndOnlyThen) {
+    TRunningProgram program;
+    program.Range.SetPoints(16001);
+    std::optional<bool> measured;
+    StartTask([](TSweepWait& wait, std::optional<bool>& result) -> QCoro::Task<> {
+        const bool done = co_await wait.Wait(u"Open"_s, false);
+        result = done;
+    }(program.Module.Wait, measured));
+    EXPECT_TRUE(program.Module.Wait.IsWaiting());
+    QTest::keyClick(program.Window.windowHandle(), Qt::Key_Escape);
+    EXPECT_TRUE(WaitUntil([&] { return measured.has_value(); }));
+    EXPECT_FALSE(*measured);
+}
+
+TEST(StatusBar, WarningsAndReadinessStayInANarrowWindow) {
+    TRunningProgram program;
+    TStatusBar& bar = *program.Window.BottomBar;
+    bar.ShowPanel(*bar.bCorrectionOff, u"Correction Off"_s, true);
+    bar.ShowPanel(*bar.bDataTime, u"25.12.2026 12:00"_s);
+    const auto fits = [&](const TStatusPanel* panel) {
+        return panel->isVisible() && panel->geometry().right() < bar.width();
+    };
+    program.Window.resize(1000, 600);
+    EXPECT_TRUE(fits(bar.bDataTime) && fits(bar.bCorrectionOff) && fits(bar.bReady) && fits(bar.bSerial));
+    program.Window.resize(program.Window.minimumSizeHint());
+    EXPECT_TRUE(fits(bar.bCorrectionOff) && fits(bar.bReady));
+    EXPECT_FALSE(bar.bDataTime->isVisible());
+    EXPECT_FALSE(bar.bCorrectionOff->geometry().intersects(bar.bReady->geometry()));
+}
+
+TEST(StatusBar, ABannerGoesByItselfAfterItsFirstReport) {
+    TRunningProgram program;
+    TStatusBar& bar = *program.Window.BottomBar;
+    QElapsedTimer time;
+    time.start();
+    bar.ShowForAWhile(*bar.bOverload, u"Overload"_s, std::chrono::milliseconds(300));
+    QTest::qWait(200);
+    bar.ShowForAWhile(*bar.bOverload, u"Overload!"_s, std::chrono::milliseconds(300));
+    EXPECT_TRUE(bar.bOverload->isVisible());
+    EXPECT_TRUE(WaitUntil([&] { return !bar.bOverload->isVisible(); }));
+    EXPECT_LT(time.elapsed(), 480);
+}

@@ -1,0 +1,139 @@
+#include <signal.h>
+
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "foundation/FastIni.h"
+#include "tests/ui/Program.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// The program from its settings files on, as main() makes it.
+struct TWholeProgram {
+    TWholeProgram() {
+        ProgramFinalizing = false;  // that was the one before
+        Main.ProgramRun.Start();
+    }
+    ~TWholeProgram() { Main.ProgramRun.FinalizeMainWindow(); }
+
+    TLangModule LangModule;
+    TInstrument Instrument;
+    TCalKitsModule CalKits{Instrument};
+    TScannerModule ScannerModule{CalKits};
+    TChannels Channels{ScannerModule};
+    TMainModule Main{LangModule, Channels};
+};
+
+// The program itself, without a display.
+class TProcess : public QProcess {
+public:
+    explicit TProcess(const QString& data) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const QString& name : {u"DISPLAY"_s, u"WAYLAND_DISPLAY"_s, u"QT_QPA_PLATFORM"_s}) environment.remove(name);
+        environment.insert(u"PELDO_DATA"_s, data);
+        setProcessEnvironment(environment);
+        setProcessChannelMode(MergedChannels);
+        start(QCoreApplication::applicationDirPath() + u"/PELDO"_s);
+    }
+    ~TProcess() override {
+        kill();
+        waitForFinished();
+    }
+
+    // Its event loop runs, and its state is loaded.
+    bool Started() {
+        while (waitForReadyRead(30000))
+            if (readAll().contains("without a window")) return true;
+        return false;
+    }
+    void Signal(int number) {
+        if (processId() > 0) ::kill(static_cast<pid_t>(processId()), number);
+    }
+    bool EndsWell() { return waitForFinished(30000) && exitStatus() == NormalExit && exitCode() == 0; }
+};
+
+// Nine channels with all that they have measured, kept from one run to the next.
+void MakeLargeState(const QString& data) {
+    WriteWholeFile(data + u"/System/Setup.dat"_s, "[Common]\r\nDemoMode=1\r\nAutoSave=1\r\n");
+    QByteArray state = "[Network analyzer]\r\nChannelLayout=9\r\nChannelCount=9\r\nSaveType=2\r\nFixedGrid=1\r\n";
+    for (char i = '0'; i < '9'; ++i) state += QByteArray("[RangeView") + i + "Range]\r\nNPoints=16001\r\n";
+    WriteWholeFile(data + u"/State/Last.cfg"_s, state);
+}
+
+}  // namespace
+
+TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
+    QDir(DataFolder()).removeRecursively();
+    for (int start = 0; start < 2; ++start) {
+        TWholeProgram program;
+        TMeasureList& traces = program.Channels.ActiveTraceList();
+        ASSERT_TRUE(WaitUntil([&] { return traces.Count() == 2 && traces.GetItem(1)->SweepRevision() > 0; }));
+        EXPECT_EQ(traces.GetItem(0)->GetParameterName(), u"S11"_s);
+        EXPECT_EQ(traces.GetItem(1)->GetParameterName(), u"S21"_s);
+        EXPECT_TRUE(program.Main.MainFrm.windowTitle().contains(u"Demo"));
+        if (start == 1) program.Instrument.Device.SetDemoMode(false);
+    }
+    // Who has switched the demo mode off is not asked again.
+    TWholeProgram program;
+    EXPECT_FALSE(WaitUntil([&] { return program.Main.InstrumentStatus.InstrumentReady(); }, 500));
+    EXPECT_FALSE(program.Instrument.Device.DemoMode());
+}
+
+TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
+    const QTemporaryDir data;
+    for (const int milliseconds : {20, 100, 200, 300, 450}) {
+        TProcess process(data.path());
+        ASSERT_TRUE(process.waitForStarted());
+        QThread::msleep(static_cast<unsigned long>(milliseconds));
+        process.Signal(milliseconds % 200 == 0 ? SIGINT : SIGTERM);
+        ASSERT_TRUE(process.waitForFinished(30000)) << milliseconds;
+        // Before it has begun, the signal itself ends it.
+        EXPECT_TRUE(process.exitCode() == 0 || process.exitStatus() == QProcess::CrashExit) << milliseconds;
+    }
+    TProcess process(data.path());
+    EXPECT_TRUE(process.Started());
+    process.Signal(SIGTERM);
+    EXPECT_TRUE(process.EndsWell());
+}
+
+TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
+    const QTemporaryDir data;
+    MakeLargeState(data.path());
+    for (const int milliseconds : {0, 105, 115, 130, 160, 220, 300, 500}) {
+        TProcess process(data.path());
+        ASSERT_TRUE(process.Started()) << milliseconds;
+        process.Signal(SIGTERM);
+        QThread::msleep(static_cast<unsigned long>(milliseconds));
+        process.kill();
+        process.waitForFinished();
+    }
+    TProcess process(data.path());
+    ASSERT_TRUE(process.Started());
+    process.Signal(SIGTERM);
+    ASSERT_TRUE(process.EndsWell());
+    const TFastIni state(data.path() + u"/State/Last.cfg"_s);
+    for (int i = 0; i < MaxChannelCount; ++i)
+        EXPECT_EQ(state.ReadInteger(u"RangeView%1Range"_s.arg(i), u"NPoints"_s, 0), 16001) << i;
+    EXPECT_TRUE(TFastIni(data.path() + u"/System/Setup.dat"_s).ReadBool(u"Common"_s, u"AutoSave"_s, false));
+}
+
+TEST(ProgramRun, DamagedSettingsDoNotKeepItFromStarting) {
+    const QByteArray noise =
+        "\xFF\xFE\x01[Common\r\nModelIndex=99999999999\r\nDemoMode=\xF0\x9F\r\n[ViewProperties]\r\n"
+        "Width=-5\r\nFontSize=1e99\r\n[GPIBSetup]\r\nSocketPort=-1\r\n";
+    for (const QByteArray& damage : {QByteArray(), QByteArray(5000, '\0'), noise, QByteArray("a folder")}) {
+        const QTemporaryDir data;
+        for (const QString& name : {u"/System/Setup.dat"_s, u"/State/Last.cfg"_s}) {
+            if (damage == "a folder")
+                QDir().mkpath(data.path() + name);
+            else
+                WriteWholeFile(data.path() + name, damage);
+        }
+        TProcess process(data.path());
+        EXPECT_TRUE(process.Started()) << damage.size();
+        process.Signal(SIGTERM);
+        EXPECT_TRUE(process.EndsWell()) << damage.size();
+    }
+}

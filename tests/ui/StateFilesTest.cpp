@@ -1,0 +1,116 @@
+#include <QFile>
+
+#include "foundation/Errors.h"
+#include "tests/ui/Program.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+void WriteFile(const QString& name, const QByteArray& text) {
+    WriteWholeFile(DataFolder(u"State") + name, text);
+}
+
+}  // namespace
+
+TEST(StateFiles, KeepTheWholeInstrument) {
+    TRunningProgram program;
+    TStateFiles& files = program.Main.StateFiles;
+    TScanner& scanner = program.Module.Scanner;
+    program.Channels.SetChannelLayout(5);
+    program.Channels.SetActiveChannel(3);
+    program.Range.SetPoints(51);
+    TMeasureList& traces = program.Channels.ActiveTraceList();
+    traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::SMIT);
+    scanner.SetTriggerSource(TTriggerSource::Bus);
+    program.Main.ViewProperties.Flags.FixedGrid = true;
+    program.Module.Switches.UserCorrectionDisabled = true;
+    files.SetSaveType(TSaveType::State);
+    files.WriteState(u"setup"_s);
+    EXPECT_TRUE(QFile::exists(DataFolder(u"State") + u"setup.cfg"_s));
+
+    RunTask(files.Preset());
+    EXPECT_EQ(program.Channels.ChannelCount(), 1);
+    EXPECT_EQ(program.Range.PointCount(), 201);
+    EXPECT_EQ(scanner.TriggerSource(), TTriggerSource::Int);
+    EXPECT_EQ(files.SaveType(), TSaveType::Cal);
+    EXPECT_FALSE(program.Main.ViewProperties.Flags.FixedGrid || program.Module.Switches.UserCorrectionDisabled);
+
+    // From the other system, where names are written like this.
+    files.ReadState(u"State\\SETUP"_s);
+    EXPECT_EQ(program.Channels.ChannelLayout(), 5);
+    EXPECT_EQ(program.Channels.ActiveViewIndex(), 3);
+    EXPECT_EQ(program.Range.PointCount(), 51);
+    EXPECT_EQ(traces.Count(), 2);
+    EXPECT_EQ(traces.Active().Settings().TraceFormat, TTraceFormat::SMIT);
+    EXPECT_EQ(scanner.TriggerSource(), TTriggerSource::Bus);
+    EXPECT_EQ(files.SaveType(), TSaveType::State);
+    EXPECT_TRUE(program.Main.ViewProperties.Flags.FixedGrid && program.Module.Switches.UserCorrectionDisabled);
+}
+
+TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
+    TRunningProgram program;
+    TScanner& scanner = program.Module.Scanner;
+    program.Main.StateFiles.ReadState(u"no such file"_s);
+    const uint64_t before = program.Trace.SweepRevision();
+    EXPECT_TRUE(WaitUntil([&] { return program.Trace.SweepRevision() > before; }));
+    EXPECT_EQ(scanner.State(), TScannerState::Meas);
+}
+
+TEST(StateFiles, ValuesThatNobodyCanSetAreMadeValid) {
+    TRunningProgram program;
+    WriteFile(u"wild.cfg"_s,
+              "[Network analyzer]\r\nChannelLayout=77\r\nChannelCount=-5\r\nActiveViewIndex=1000\r\nSaveType=9\r\n"
+              "RefCorrection=1e300\r\nSystemZ0=nan\r\n[ScannerModule]\r\nTriggerMode=44\r\n[RangeView0]\r\n"
+              "Divisions=0\r\nActiveSubView=99\r\nCountMeasurement=2000000000\r\nVVMValuesCount=2000000000\r\n");
+    program.Main.StateFiles.ReadState(u"wild"_s);
+    const TChannels& channels = program.Channels;
+    EXPECT_EQ(channels.ChannelCount(), 9);
+    EXPECT_EQ(channels.ActiveViewIndex(), 8);
+    EXPECT_GT(program.View.Settings().Divisions, 0);
+    EXPECT_LE(program.View.TraceList().Count(), 8);
+    EXPECT_GT(program.Kits.SystemZ0(), 0);
+    program.Window.grab();
+}
+
+TEST(StateFiles, AFileThatIsNoStateChangesNothing) {
+    TRunningProgram program;
+    program.Range.SetPoints(77);
+    WriteFile(u"photo.cfg"_s, "\x89PNG\r\n\x1a\n and much more");
+    EXPECT_THROW(program.Main.StateFiles.ReadState(u"photo"_s), TFileError);
+    EXPECT_EQ(program.Range.PointCount(), 77);
+}
+
+TEST(StateFiles, ClientsNameTheSaveTypeByItsBeginning) {
+    TRunningProgram program;
+    TStateFiles& files = program.Main.StateFiles;
+    for (const auto& [text, type] : {std::pair(u"cdst"_s, TSaveType::All),
+                                     {u"Dst2"_s, TSaveType::Trace},
+                                     {u"State"_s, TSaveType::State},
+                                     {u"CST"_s, TSaveType::Cal}}) {
+        files.SetSaveTypeText(text);
+        EXPECT_EQ(files.SaveType(), type) << text.toStdString();
+    }
+    EXPECT_THROW(files.SetSaveTypeText(u"ALL"_s), TAbortError);
+    EXPECT_EQ(files.GetSaveTypeText(), u"CST"_s);
+}
+
+TEST(FileKinds, RememberTheFolderChosenLast) {
+    QDir(DataFolder()).removeRecursively();
+    const QString own = DataFolder(u"Image");
+    const QString chosen = DataFolder(u"Elsewhere");
+    QDir().mkpath(chosen);
+    TFileKinds kinds;
+    EXPECT_EQ(kinds.GetKindFolder(TFileKind::Image), own);
+    kinds.SetKindFolder(TFileKind::Image, chosen);
+    kinds.SetKindFolder(TFileKind::Image, chosen + u"missing/"_s);
+    kinds.SetKindFolder(TFileKind::Image, own);
+    kinds.SaveSavedPaths();
+
+    TFileKinds later;
+    later.LoadSavedPaths();
+    EXPECT_EQ(later.GetKindFolder(TFileKind::Image), chosen);
+    EXPECT_EQ(later.GetKindFolder(TFileKind::CSV), DataFolder(u"CSV"));
+    QDir(chosen).removeRecursively();
+    EXPECT_EQ(later.GetKindFolder(TFileKind::Image), own);
+}
