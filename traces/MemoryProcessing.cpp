@@ -63,7 +63,7 @@ void TMemoryTrace::UpdatePending() const {
     ApplyGatingAndTransform();
     FormatAll();
     SmoothAll();
-    ++FDataRevision;
+    FDataRevision = NewId();
 }
 
 std::span<const TComplex> TMemoryTrace::Values() const {

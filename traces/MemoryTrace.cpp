@@ -54,7 +54,7 @@ void TMemoryTrace::SetSData(TComplexVector values) {
     }
     FormatAll();
     SmoothAll();
-    ++FDataRevision;
+    FDataRevision = NewId();
     FTrace.View().RequestRedraw();
 }
 
@@ -64,7 +64,7 @@ void TMemoryTrace::SetFData(TComplexVector pairs) {
     if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL)
         for (TComplex& pair : pairs) pair = pair.real() * 1e9;
     (FDisplayedValues.empty() ? FFormattedValues : FDisplayedValues) = std::move(pairs);
-    ++FDataRevision;
+    FDataRevision = NewId();
     FTrace.View().RequestRedraw();
 }
 

@@ -26,7 +26,8 @@ public:
     int Tag() const noexcept { return FTag; }  // place in the list
     TMeasurement& Trace() const noexcept { return FTrace; }
     const TMemoRange& MemoRange() const noexcept { return FMemoRange; }
-    uint64_t DataRevision() const { return UpdatePending(), FDataRevision; }  // grows when results change
+    // Grows when results change; no two memories share one.
+    uint64_t DataRevision() const { return UpdatePending(), FDataRevision; }
 
     std::span<const TComplex> Values() const;
     std::span<const TComplex> TimeDomainValues() const;
