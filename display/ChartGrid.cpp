@@ -8,6 +8,7 @@
 #include "controls/ControlLook.h"
 #include "display/AxisLabels.h"
 #include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
 #include "display/ViewProperties.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
@@ -172,7 +173,7 @@ void TDrawingPlane::LayoutGrid(const TSubView& graph, TGraphGrid& grid) {
     const int step = LabelStep(divisions, plot.height(), FLineHeight);
     if (graph.ValueAxisRect.left() < plot.left() && step > 0) {
         const QStringList labels = ValueLabels(trace.GetTopValue(), trace.GetScaleDiv(), divisions);
-        const TColor color = FLook.Main[static_cast<size_t>(trace.Index() & 7)];
+        const TColor color = ColorOf(FLook.Main, trace);
         QString above;
         // The reference line has a label.
         for (int k = trace.GetRefPosition() % step; k <= divisions; k += step) {
@@ -244,13 +245,13 @@ void TDrawingPlane::PaintHandles(const TSubView& graph) {
             color, true);
     };
     for (const TMeasurement* const trace : graph.Traces) {
-        const TColor color = FLook.Main[static_cast<size_t>(trace->Index() & 7)];
+        const TColor color = ColorOf(FLook.Main, *trace);
         triangle(trace->RefPositionHandle[0], true, color);
         triangle(trace->RefPositionHandle[1], false, color);
     }
     const TMeasurement& trace = *graph.ActiveTrace();
     if (trace.GateCenterHandle.isEmpty()) return;
-    const TColor color = FLook.Marker[static_cast<size_t>(trace.Index() & 7)];
+    const TColor color = ColorOf(FLook.Marker, trace);
     const TTraceAxis axis = trace.Axis();
     for (const double edge : {trace.GetGateStart(), trace.GetGateStop()})
         if (axis.Clamp(edge) == edge)

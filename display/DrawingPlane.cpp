@@ -175,7 +175,6 @@ void TDrawingPlane::AddTraceLines(const TSubView& graph, std::vector<TTraceLine>
     const auto add = [&](const TMeasurement& trace, const TMemoryTrace* memory) {
         const TTraceSettings& settings = trace.Settings();
         const bool chart = trace.IsSmithOrPolarFormat();
-        const size_t slot = static_cast<size_t>(trace.Index() & 7);
         TTraceLine line;
         line.Trace = &trace;
         line.Memory = memory;
@@ -188,7 +187,7 @@ void TDrawingPlane::AddTraceLines(const TSubView& graph, std::vector<TTraceLine>
         line.Top = chart ? 0 : trace.GetTopValue();
         line.FullScale = trace.GetFullScale();
         line.Width = memory ? FLook.MemoryWidth : FLook.DataWidth;
-        line.Color = memory ? FLook.Aux[slot] : FLook.Main[slot];
+        line.Color = memory ? ColorOf(FLook.Aux, trace) : ColorOf(FLook.Main, trace);
         lines.push_back(line);
     };
     const auto addMemory = [&](const TMeasurement& trace) {

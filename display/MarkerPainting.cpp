@@ -111,24 +111,23 @@ void TDrawingPlane::LayoutTick(const TMeasurement& trace, TMarker& marker) const
 void TDrawingPlane::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!ShowsData(trace)) return;
     LayoutTick(trace, marker);
-    const size_t slot = static_cast<size_t>(trace.Index() & 7);
     const TFlagPlace place =
-        PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), FLook.Marker[slot], true, {}});
+        PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), ColorOf(FLook.Marker, trace), true, {}});
     marker.FlagRect = place.Rect;
     marker.LabelBelow = place.Below;
     if (!marker.SearchRangeOn()) return;
     const TSubView& graph = GraphOf(trace);
     for (const double edge : {marker.SearchStart(), marker.SearchStop()})
-        DrawUprightLine(StimulusToPixel(graph, trace, edge), graph.PlotRect, FLook.MarkerAux[slot], Qt::DotLine);
+        DrawUprightLine(StimulusToPixel(graph, trace, edge), graph.PlotRect, ColorOf(FLook.MarkerAux, trace),
+                        Qt::DotLine);
 }
 
 void TDrawingPlane::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!MarkedMemory(trace)) return;
     LayoutTick(trace, marker);
-    const size_t slot = static_cast<size_t>(trace.Index() & 7);
-    const TFlagPlace place = PaintFlag(
-        trace, marker,
-        {marker.MemoryValue(), marker.MemoryChartValue(), FLook.MarkerAux[slot], !ShowsData(trace), marker.FlagRect});
+    const TFlagPlace place = PaintFlag(trace, marker,
+                                       {marker.MemoryValue(), marker.MemoryChartValue(),
+                                        ColorOf(FLook.MarkerAux, trace), !ShowsData(trace), marker.FlagRect});
     marker.MemoryFlagRect = place.Rect;
     marker.MemoryLabelBelow = place.Below;
 }
@@ -151,10 +150,9 @@ struct TDrawingPlane::TTableLine {
 std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& trace, bool numbers,
                                                                   bool stimuli) const {
     TMarkerList& markers = trace.Markers();
-    const size_t slot = static_cast<size_t>(trace.Index() & 7);
     const bool showsData = ShowsData(trace);
     const bool memory = MarkedMemory(trace) != nullptr;
-    const TColor color = showsData ? FLook.Marker[slot] : FLook.MarkerAux[slot];
+    const TColor color = showsData ? ColorOf(FLook.Marker, trace) : ColorOf(FLook.MarkerAux, trace);
     const bool active = &trace == &FView.TraceList().Active();
 
     const int numberWidth = numbers ? (markers.EnableReference() ? 4 : 3) : 0;
@@ -183,7 +181,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
             column += static_cast<int>(text.size()) + 1;
         };
         if (showsData) add(marker.GetValueText(), color);
-        if (memory) add(marker.GetMemoryValueText(), FLook.MarkerAux[slot]);
+        if (memory) add(marker.GetMemoryValueText(), ColorOf(FLook.MarkerAux, trace));
         ++i;
     });
     return lines;
@@ -194,7 +192,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
     std::vector<TTableLine> lines;
     if (!ShowsData(trace)) return lines;
     const TMarkerList& markers = trace.Markers();
-    const TColor color = FLook.Marker[static_cast<size_t>(trace.Index() & 7)];
+    const TColor color = ColorOf(FLook.Marker, trace);
     bool firstOfBlock = false;
     const auto add = [&](const QString& name, const QString& value) {
         lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + value, color}}});

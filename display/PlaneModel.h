@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+
+#include "foundation/Colors.h"
 #include "traces/MarkerList.h"
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
@@ -17,6 +20,11 @@ template <class F>
 void ForEachMarker(const TMarkerList& markers, F&& work) {
     for (int i = 0; i < markers.GetCount(); ++i) work(*markers.FindMarker(i));
     if (markers.EnableReference()) work(*markers.GetReferenceMarker());
+}
+
+// Of the colours of a look, that of a trace.
+inline TColor ColorOf(const std::array<TColor, 8>& colors, const TMeasurement& trace) noexcept {
+    return colors[static_cast<size_t>(trace.Index() & 7)];
 }
 
 // Drags and editors keep the numbers of traces and markers and look them up at every use: a remote client may have

@@ -454,5 +454,5 @@ void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
         if (TMarker* const found = find()) found->SetX(value);
     };
     entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
-    OpenEditor(place, FLook.Main[static_cast<size_t>(trace.Index() & 7)], std::move(entry));
+    OpenEditor(place, ColorOf(FLook.Main, trace), std::move(entry));
 }

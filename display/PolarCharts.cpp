@@ -3,37 +3,11 @@
 #include <cmath>
 
 #include "controls/ControlLook.h"
-#include "controls/LangModule.h"
 #include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
 #include "foundation/TextConversions.h"
-#include "foundation/Units.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
-
-namespace {
-
-// What a marker at this place of the chart would read.
-QString ReadoutText(const TMeasurement& trace, int digits, TComplex chartValue) {
-    const TComplex pair = trace.FormatPointPair(chartValue);
-    switch (trace.Settings().TraceFormat) {
-        case TTraceFormat::SMIT:
-            return FormatComplexWithUnit(digits, Labels().Ohm, pair.real(), pair.imag());
-        case TTraceFormat::SADM:
-            return FormatComplexWithUnit(digits, u'm' + Labels().S, pair.real() * 1e3, pair.imag() * 1e3);
-        case TTraceFormat::SCOM:
-        case TTraceFormat::POL:
-            return FormatComplexWithUnit(digits, {}, pair.real(), pair.imag());
-        case TTraceFormat::SLOG:
-        case TTraceFormat::PLOG:
-            return FormatValueWithUnit(digits, Labels().dB, pair.real()) + u' ' +
-                   FormatValueWithUnit(digits, QStringLiteral("°"), pair.imag());
-        default:
-            return FormatValueWithUnit(digits, {}, pair.real()) + u' ' +
-                   FormatValueWithUnit(digits, QStringLiteral("°"), pair.imag());
-    }
-}
-
-}  // namespace
 
 void TDrawingPlane::PaintChartLabels(const TSubView& graph) {
     const TMeasurement& trace = *graph.ActiveTrace();
@@ -81,8 +55,8 @@ void TDrawingPlane::PaintPointerReadout(const TSubView& graph) {
     const QPoint offset = FHoverPoint - square.Centre;
     if (std::hypot(offset.x(), offset.y()) > square.Radius) return;
     const double unit = trace.GetFullScale() / square.Radius;
-    const QString text = ReadoutText(trace, FLook.ValueDigits, {offset.x() * unit, -offset.y() * unit}).trimmed();
+    const QString text = trace.PairToText(FLook.ValueDigits, {offset.x() * unit, -offset.y() * unit}).trimmed();
     const QPoint place(graph.PlotRect.left() + FCharWidth / 2, BottomOf(graph.PlotRect) - FLineHeight);
     FCanvas->fillRect(QRect(place, QSize(TextWidth(text), FLineHeight)), ToQColor(FLook.Background));
-    DrawText(place.x(), place.y(), text, FLook.Marker[static_cast<size_t>(trace.Index() & 7)]);
+    DrawText(place.x(), place.y(), text, ColorOf(FLook.Marker, trace));
 }

@@ -5,6 +5,7 @@
 #include "controls/LangModule.h"
 #include "controls/ValueEntry.h"
 #include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -36,6 +37,11 @@ private:
     uint64_t FId;
 };
 
+// A wide list under a short text at the right end of a line ends where the text does.
+QRect AtRightEnd(const QRect& zone, int width) noexcept {
+    return {RightOf(zone) - width, zone.top(), width, zone.height()};
+}
+
 TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double (TMeasurement::*get)() const,
                        void (TMeasurement::*set)(double), void (TMeasurement::*step)(double&, int) const) {
     TValueEntry entry;
@@ -57,7 +63,7 @@ TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double
 
 TInplacedListBox* TDrawingPlane::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
                                                std::function<void(int)> select) {
-    return OpenList(zone, sample, FLook.Main[static_cast<size_t>(trace.Index() & 7)], std::move(select));
+    return OpenList(zone, sample, ColorOf(FLook.Main, trace), std::move(select));
 }
 
 void TDrawingPlane::ShowParameterList(TMeasurement& trace) {
@@ -88,23 +94,21 @@ void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
 }
 
 void TDrawingPlane::EditScale(TMeasurement& trace) {
-    OpenEditor(trace.ScaleZone.Rect, FLook.Main[static_cast<size_t>(trace.Index() & 7)],
+    OpenEditor(trace.ScaleZone.Rect, ColorOf(FLook.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Scale"), &TMeasurement::GetScalePerDivision,
                           &TMeasurement::SetScalePerDivision, &TMeasurement::StepScalePerDivision));
 }
 
 void TDrawingPlane::EditRefValue(TMeasurement& trace) {
-    OpenEditor(trace.RefValueZone.Rect, FLook.Main[static_cast<size_t>(trace.Index() & 7)],
+    OpenEditor(trace.RefValueZone.Rect, ColorOf(FLook.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Ref Value"), &TMeasurement::GetRefValue,
                           &TMeasurement::SetRefValue, &TMeasurement::StepRefValue));
 }
 
 void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" Hhhhhh h Hhhhhh ");
-    const QRect& zone = trace.DisplayZone.Rect;
-    const QRect place(RightOf(zone) - TextWidth(sample), zone.top(), TextWidth(sample), zone.height());
-    auto* const list =
-        OpenTraceList(trace, place, sample, TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
+    auto* const list = OpenTraceList(trace, AtRightEnd(trace.DisplayZone.Rect, TextWidth(sample)), sample,
+                                     TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
     QStringList names{QStringLiteral("Data")};
     if (trace.Memories().Count() > 0) names << QStringLiteral("Memory") << QStringLiteral("Data & Memory");
     names << QStringLiteral("Off");
@@ -113,9 +117,7 @@ void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
 
 void TDrawingPlane::ShowMemoryList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" 0 ");
-    const QRect& zone = trace.MemoryZone.Rect;
-    const QRect place(RightOf(zone) - TextWidth(sample), zone.top(), TextWidth(sample), zone.height());
-    auto* const list =
-        OpenTraceList(trace, place, sample, TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
+    auto* const list = OpenTraceList(trace, AtRightEnd(trace.MemoryZone.Rect, TextWidth(sample)), sample,
+                                     TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
     for (int i = 1; i <= trace.Memories().Count(); ++i) list->AddString(u' ' + QString::number(i) + u' ');
 }

@@ -3,6 +3,7 @@
 
 #include "controls/LangModule.h"
 #include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "traces/MeasureList.h"
@@ -98,7 +99,7 @@ void TDrawingPlane::PaintTraceTitle(const TSubView& graph, TMeasurement& trace, 
     for (int rank = 9; widthOf([](const TTitleText&) { return true; }) - FCharWidth > right - left && rank >= 0; --rank)
         std::erase_if(texts, [rank](const TTitleText& text) { return text.Rank == rank; });
 
-    TColor color = FLook.Main[static_cast<size_t>(trace.Index() & 7)];
+    TColor color = ColorOf(FLook.Main, trace);
     if (trace.Settings().TraceDisplay == TTraceDisplay::None) color = BlendColors(color, FLook.Background, 127);
     int x = left - FCharWidth;
     bool atRight = false;

@@ -5,6 +5,7 @@
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
 #include "display/DrawingPlane.h"
+#include "display/PlaneModel.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "traces/MeasureList.h"
@@ -71,12 +72,11 @@ void TDrawingPlane::PaintVoltmeterReading() {
     const QSize size = sizeAt(points);
     const int x = room.left() + (room.width() - size.width()) / 2;
     int y = room.top() + (room.height() - size.height()) / 2;
-    const size_t slot = static_cast<size_t>(FView.TraceList().ActiveIndex() & 7);
     for (const TRow& row : rows) {
         const QFont font = fontOf(row, points);
         const QFontMetrics metrics(font);
         FCanvas->setFont(font);
-        FCanvas->setPen(ToQColor(row.Large ? FLook.Main[slot] : FLook.Font));
+        FCanvas->setPen(ToQColor(row.Large ? ColorOf(FLook.Main, FView.TraceList().Active()) : FLook.Font));
         FCanvas->drawText(x, y + metrics.ascent(), row.Text);
         y += metrics.height();
     }

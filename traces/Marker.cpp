@@ -6,7 +6,6 @@
 
 #include "foundation/Keywords.h"
 #include "foundation/TextConversions.h"
-#include "foundation/Units.h"
 #include "model/Range.h"
 #include "traces/Channels.h"
 #include "traces/MarkerList.h"
@@ -150,30 +149,7 @@ QString TMarker::GetArgumentText() const {
 
 QString TMarker::PairText(const TComplex& pair) const {
     const TReadoutDigits* const choice = Trace().View().Channels().ReadoutDigits;
-    const int digits = choice ? choice->ValueDigits() : 5;
-    const TTraceFormat format = Trace().Settings().TraceFormat;
-    if (!IsPairFormat(format)) return Trace().ResponseToText(digits, pair.real());
-    const TComplex shown = Trace().FormatPointPair(pair);
-    const auto polar = [&](const QString& unit) {
-        return FormatValueWithUnit(digits, unit, shown.real()) + u' ' +
-               FormatValueWithUnit(digits, QStringLiteral("\u00B0"), shown.imag());
-    };
-    switch (format) {
-        case TTraceFormat::SLIN:
-        case TTraceFormat::PLIN:
-            return polar({});
-        case TTraceFormat::SLOG:
-        case TTraceFormat::PLOG:
-            return polar(TUnits::BestUnit(Units().DecibelUnits, 1).Name);
-        case TTraceFormat::SMIT:
-            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ResistanceUnits, 1).Name, shown.real(),
-                                         shown.imag());
-        case TTraceFormat::SADM:
-            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ConductanceUnits, 1e-3).Name,
-                                         shown.real() * 1000, shown.imag() * 1000);
-        default:
-            return FormatComplexWithUnit(digits, {}, shown.real(), shown.imag());
-    }
+    return Trace().PairToText(choice ? choice->ValueDigits() : 5, pair);
 }
 
 QString TMarker::GetValueText() const {

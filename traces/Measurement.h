@@ -222,6 +222,7 @@ public:
     QString GetStimulusUnit() const;
     QString StimulusToText(int digits, double x) const;
     QString ResponseToText(int digits, double y) const;
+    QString PairToText(int digits, const TComplex& pair) const;  // one or two values, as the format reads
     double StimulusToSI(double value) const;
     double StimulusFromSI(double value) const;
     double TimeToSI(double value) const;

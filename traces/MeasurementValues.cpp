@@ -236,6 +236,31 @@ QString TMeasurement::ResponseToText(int digits, double y) const {
     return TUnits::FormatWithUnit(digits, ResponseUnitOf(FSettings, ReadsPower()).Table, ResponseToSI(y));
 }
 
+QString TMeasurement::PairToText(int digits, const TComplex& pair) const {
+    if (!IsPairFormat(FSettings.TraceFormat)) return ResponseToText(digits, pair.real());
+    const TComplex shown = FormatPointPair(pair);
+    const auto polar = [&](const QString& unit) {
+        return FormatValueWithUnit(digits, unit, shown.real()) + u' ' +
+               FormatValueWithUnit(digits, QStringLiteral("\u00B0"), shown.imag());
+    };
+    switch (FSettings.TraceFormat) {
+        case TTraceFormat::SLIN:
+        case TTraceFormat::PLIN:
+            return polar({});
+        case TTraceFormat::SLOG:
+        case TTraceFormat::PLOG:
+            return polar(TUnits::BestUnit(Units().DecibelUnits, 1).Name);
+        case TTraceFormat::SMIT:
+            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ResistanceUnits, 1).Name, shown.real(),
+                                         shown.imag());
+        case TTraceFormat::SADM:
+            return FormatComplexWithUnit(digits, TUnits::BestUnit(Units().ConductanceUnits, 1e-3).Name,
+                                         shown.real() * 1000, shown.imag() * 1000);
+        default:
+            return FormatComplexWithUnit(digits, {}, shown.real(), shown.imag());
+    }
+}
+
 QString TMeasurement::GetResponseUnit() const {
     const QString name = QString::fromUtf16(ResponseUnitOf(FSettings, ReadsPower()).Name);
     return name.isEmpty() ? name : TranslateText(name);

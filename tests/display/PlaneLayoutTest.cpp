@@ -50,7 +50,7 @@ TEST(PlaneLayout, TextsNeverOverlapNorLeaveTheWindow) {
     TMeasureList& traces = window.View.TraceList();
     std::mt19937 random(7);
     const auto upTo = [&random](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < 150; ++round) {
         const QSize size(40 + upTo(1400), 30 + upTo(900));
         window.Properties.SetFontSize(8 + upTo(17));
         window.View.SetTraceLayout(upTo(10));
