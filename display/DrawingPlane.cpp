@@ -13,6 +13,7 @@
 #include "display/ChartLayers.h"
 #include "display/PlaneModel.h"
 #include "display/ViewProperties.h"
+#include "foundation/Errors.h"
 #include "foundation/Translate.h"
 #include "model/Range.h"
 #include "sweep/ScannerModule.h"
@@ -44,15 +45,22 @@ public:
 protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
-        FPlane.Paint(painter, size(), FPlane.FProperties.Look());
+        GuardedEvent([&] { FPlane.Paint(painter, size(), FPlane.FProperties.Look()); });
     }
-    void mousePressEvent(QMouseEvent* event) override { FPlane.PaintBoxMouseDown(*event); }
-    void mouseMoveEvent(QMouseEvent* event) override { FPlane.PaintBoxMouseMove(*event); }
-    void mouseReleaseEvent(QMouseEvent* event) override { FPlane.PaintBoxMouseUp(*event); }
+    void mousePressEvent(QMouseEvent* event) override {
+        GuardedEvent([&] { FPlane.PaintBoxMouseDown(*event); });
+    }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        GuardedEvent([&] { FPlane.PaintBoxMouseMove(*event); });
+    }
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        GuardedEvent([&] { FPlane.PaintBoxMouseUp(*event); });
+    }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
-        // The second press of two is a press as well.
-        FPlane.PaintBoxMouseDown(*event);
-        FPlane.PaintBoxDblClick();
+        GuardedEvent([&] {
+            FPlane.PaintBoxMouseDown(*event);  // the second press of two is a press as well
+            FPlane.FWindow.OnDblClick();
+        });
     }
     void leaveEvent(QEvent*) override { FPlane.ClearHover(); }
     // Pictures of nine channels on a large screen are worth dropping.
@@ -121,7 +129,6 @@ void TDrawingPlane::RenderTo(QPainter& painter, const QRect& place, const TChart
     FForScreen = false;
     const auto restore = qScopeGuard([&] {
         FForScreen = true;
-        FCanvas = nullptr;
         FLayers = std::move(layers);
         painter.restore();
         size_t i = 0;
@@ -142,6 +149,7 @@ void TDrawingPlane::Paint(QPainter& painter, QSize size, const TChartLook& look)
     else
         DrawLayers(painter);
     FCanvas = &painter;
+    const auto done = qScopeGuard([this] { FCanvas = nullptr; });
     PaintTitle();
     if (IsVoltmeter()) {
         PaintVoltmeterStrip();
@@ -153,7 +161,6 @@ void TDrawingPlane::Paint(QPainter& painter, QSize size, const TChartLook& look)
             if (const TSubView& graph = FView.SubView(i); graph.ActiveTrace() && !graph.PlotRect.isEmpty())
                 PaintGraph(graph);
     }
-    FCanvas = nullptr;
 }
 
 void TDrawingPlane::DrawLayers(QPainter& painter) {
@@ -277,7 +284,6 @@ QString TDrawingPlane::Description() const {
     if (FView.Settings().ShowCaption) lines += QString(FView.Settings().MeasCaption).replace(u'\\', u' ');
     ForEachTrace(FView, [&](TMeasurement& trace) {
         lines += TitleLine(trace);
-        trace.Markers().Refresh();
         ForEachMarker(trace.Markers(), [&](const TMarker& marker) {
             lines += QString::number(marker.Number() + 1) + u' ' + StimulusLabel(trace, marker.GetArgumentText()) +
                      u' ' + marker.GetValueText();

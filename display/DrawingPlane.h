@@ -54,7 +54,6 @@ public:
         ZoneCorrection,
         ZoneTitle,
         ZoneIFBW,
-        ZoneAveraging,
         ZoneVVMParameter,
         ZoneVVMFormat,
         ZoneVVMFrequency,
@@ -86,22 +85,22 @@ private:
 
     // What lies under the pointer.
     enum TPointerKind {
-        pkNone = 0,
-        pkMarkerReadout = 1,
-        pkMarkerSymbol = 2,
-        pkMarkerTable = 3,
-        pkTraceTitle = 4,
-        pkRefPosition = 5,
-        pkZone = 6,
-        pkScaleTop = 8,
-        pkRefValue = 9,
-        pkScaleBottom = 10,
-        pkStimulusStart = 11,
-        pkStimulusStop = 12,
-        pkStimulusCenter = 13,
-        pkGateCenter = 16,
-        pkGateStop = 17,
-        pkGateStart = 18
+        pkNone,
+        pkMarkerReadout,
+        pkMarkerSymbol,
+        pkMarkerTable,
+        pkTraceTitle,
+        pkRefPosition,
+        pkZone,
+        pkScaleTop,
+        pkRefValue,
+        pkScaleBottom,
+        pkStimulusStart,
+        pkStimulusStop,
+        pkStimulusCenter,
+        pkGateCenter,
+        pkGateStop,
+        pkGateStart
     };
 
     // ---- DrawingPlane.cpp: the order of a paint
@@ -201,7 +200,6 @@ private:
     void PaintBoxMouseDown(const QMouseEvent& event);
     void PaintBoxMouseMove(const QMouseEvent& event);
     void PaintBoxMouseUp(const QMouseEvent& event);
-    void PaintBoxDblClick();
     void EnsureLayout();
     void InvalidateIfEnabled();
     struct TPointed {
@@ -210,6 +208,7 @@ private:
         uint64_t Marker = 0;
     };
     TPointed PointedAt(QPoint point) const;
+    static Qt::CursorShape CursorOf(TPointerKind kind) noexcept;
     void SetPointerKind(TPointerKind kind);
     void Hover(QPoint point);
     void ClearHover();

@@ -45,10 +45,6 @@ std::vector<QRect> SplitArea(const QRect& area, const TGraphTable& table) {
 
 void TDrawingPlane::Layout(int width, int height) {
     FSize = {width, height};
-    ForEachTrace(FView, [](const TMeasurement& trace) {
-        trace.UpdatePending();
-        trace.Markers().Refresh();
-    });
     LayoutZones();
 
     FTitleLines = 0;

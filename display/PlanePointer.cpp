@@ -29,15 +29,6 @@ constexpr TStripZone VoltmeterZones[] = {TDrawingPlane::ZoneTitle,     TDrawingP
                                          TDrawingPlane::ZoneVVMFormat, TDrawingPlane::ZoneVVMFrequency,
                                          TDrawingPlane::ZoneVVMPower};
 
-Qt::CursorShape CursorOf(int kind) noexcept {
-    constexpr Qt::CursorShape Cursors[] = {
-        Qt::ArrowCursor,   Qt::PointingHandCursor, Qt::SizeHorCursor, Qt::PointingHandCursor, Qt::PointingHandCursor,
-        Qt::SizeVerCursor, Qt::PointingHandCursor, Qt::ArrowCursor,   Qt::SizeVerCursor,      Qt::SplitVCursor,
-        Qt::SizeVerCursor, Qt::SizeHorCursor,      Qt::SizeHorCursor, Qt::SplitHCursor,       Qt::ArrowCursor,
-        Qt::ArrowCursor,   Qt::SizeHorCursor,      Qt::SizeHorCursor, Qt::SizeHorCursor};
-    return Cursors[kind];
-}
-
 double Snap(double value, double step) noexcept {
     return std::floor(value / step + 0.5) * step;
 }
@@ -50,6 +41,34 @@ double FullScaleStep(double fullScale) noexcept {
 }
 
 }  // namespace
+
+Qt::CursorShape TDrawingPlane::CursorOf(TPointerKind kind) noexcept {
+    switch (kind) {
+        case pkNone:
+            return Qt::ArrowCursor;
+        case pkMarkerReadout:
+        case pkMarkerTable:
+        case pkTraceTitle:
+        case pkZone:
+            return Qt::PointingHandCursor;
+        case pkRefPosition:
+        case pkScaleTop:
+        case pkScaleBottom:
+            return Qt::SizeVerCursor;
+        case pkRefValue:
+            return Qt::SplitVCursor;
+        case pkStimulusCenter:
+            return Qt::SplitHCursor;
+        case pkMarkerSymbol:
+        case pkStimulusStart:
+        case pkStimulusStop:
+        case pkGateCenter:
+        case pkGateStop:
+        case pkGateStart:
+            break;
+    }
+    return Qt::SizeHorCursor;
+}
 
 void TDrawingPlane::SetPointerKind(TPointerKind kind) {
     if (kind == FPointerKind) return;
@@ -406,10 +425,6 @@ void TDrawingPlane::OpenEditorAt(bool leftButton) {
         });
         if (hovered) return EditMarkerStimulus(trace, hovered);
     }
-}
-
-void TDrawingPlane::PaintBoxDblClick() {
-    FWindow.OnDblClick();
 }
 
 void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
