@@ -14,4 +14,5 @@ struct TProgram {
 
     TMainModule& Main;
     TStatusTree Status;
+    bool LoadSnpFrequency = false;  // a channel that is given a network also takes over its frequencies
 };

@@ -1,64 +1,142 @@
+#include "commands/Colours.h"
+#include "commands/Display.h"
+#include "commands/Traces.h"
+#include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"DISPlay:SPLit", {Number}},
-    {"DISPlay:SPLit?"},
-    {"DISPlay:WINDow#:ACTivate"},
-    {"DISPlay:WINDow#:SPLit", {Number}},
-    {"DISPlay:WINDow#:SPLit?"},
-    {"DISPlay:WINDow#:Y[:SCALe]:DIVisions", {Number}},
-    {"DISPlay:WINDow#:Y[:SCALe]:DIVisions?"},
-    {"DISPlay:ENABle", {Boolean}},
-    {"DISPlay:ENABle?"},
-    {"DISPlay:UPDate[:IMMediate]"},
-    {"DISPlay:FSIGn", {Boolean}},
-    {"DISPlay:FSIGn?"},
-    {"DISPlay:WINDow#:TITLe:DATA", {String}},
-    {"DISPlay:WINDow#:TITLe:DATA?"},
-    {"DISPlay:WINDow#:TITLe[:STATe]", {Boolean}},
-    {"DISPlay:WINDow#:TITLe[:STATe]?"},
-    {"DISPlay:WINDow#:X:SPACing", {Word("LINear|OBASe")}},
-    {"DISPlay:WINDow#:X:SPACing?"},
-    {"DISPlay:MAXimize", {Boolean}},
-    {"DISPlay:MAXimize?"},
-    {"DISPlay:WINDow#:MAXimize", {Boolean}},
-    {"DISPlay:WINDow#:MAXimize?"},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:AUTO"},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision", {Response}},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision?"},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel", {Response}},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel?"},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RPOSition", {Number}},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RPOSition?"},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:X", {Number}},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:X?"},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:Y", {Number}},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:Y?"},
-    {"DISPlay:WINDow#:TRACe#:MEMory[:STATe]", {Boolean}},
-    {"DISPlay:WINDow#:TRACe#:MEMory[:STATe]?"},
-    {"DISPlay:WINDow#:TRACe#:STATe", {Boolean}},
-    {"DISPlay:WINDow#:TRACe#:STATe?"},
-    {"DISPlay:WINDow#:ANNotation:MARKer:ALIGn[:TYPE]", {Word("NONE|VERTical|HORizontal")}},
-    {"DISPlay:WINDow#:ANNotation:MARKer:ALIGn[:TYPE]?"},
-    {"DISPlay:WINDow#:ANNotation:MARKer:SINGle[:STATe]", {Boolean}},
-    {"DISPlay:WINDow#:ANNotation:MARKer:SINGle[:STATe]?"},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:MEMory", {Boolean}},
-    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:MEMory?"},
-    {"DISPlay:COLor:BACK", {List}},
-    {"DISPlay:COLor:BACK?"},
-    {"DISPlay:COLor:GRATicule", {List}},
-    {"DISPlay:COLor:GRATicule?"},
-    {"DISPlay:COLor:RESet"},
-    {"DISPlay:COLor:TRACe#:DATA", {List}},
-    {"DISPlay:COLor:TRACe#:DATA?"},
-    {"DISPlay:COLor:TRACe#:MEMory", {List}},
-    {"DISPlay:COLor:TRACe#:MEMory?"},
-    {"DISPlay:IMAGe", {Word("NORMal|INVert")}},
-    {"DISPlay:IMAGe?"},
+namespace {
+
+// Numbers that clients count from 1.
+int Index(uint32_t number) {
+    return ToInt(number) - 1;
+}
+
+TChannels& ChannelsOf(TDeviceFunctions& session) {
+    return ProgramOf(session).Channels;
+}
+TViewProperties& PropertiesOf(TDeviceFunctions& session) {
+    return ProgramOf(session).ViewProperties;
+}
+TMarkerList& MarkersOf(TDeviceFunctions& session) {
+    return TraceOf(session).Markers();
+}
+template <auto F>
+void OfChannels(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, ChannelsOf);
+}
+template <auto F>
+void OfProperties(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, PropertiesOf);
+}
+template <auto F>
+void OfMarkers(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, MarkersOf);
+}
+
+// A trace of some channel, but its colours serve all of them.
+using TTraceColourGetter = TColor (TViewProperties::*)(int) const noexcept;
+using TTraceColourSetter = void (TViewProperties::*)(int, TColor);
+template <TTraceColourGetter Getter>
+void AnswerTraceColour(TDeviceFunctions& session) {
+    session.WriteIntegersAnswer(ColourTriple((PropertiesOf(session).*Getter)(TraceOfLastChannel(session).Index())));
+}
+template <TTraceColourSetter Setter>
+void SetTraceColour(TDeviceFunctions& session) {
+    const int slot = TraceOfLastChannel(session).Index();
+    (PropertiesOf(session).*Setter)(slot, ColourFrom(session.ParamNumberList()));
+}
+
+void SetBackground(TDeviceFunctions& session) {
+    TViewProperties& properties = PropertiesOf(session);
+    properties.UndegroundColor = ColourFrom(session.ParamNumberList());
+    properties.OnChange();
+}
+
+constexpr TCommandRow Rows[] = {
+    {"DISPlay:SPLit",
+     {Number},
+     OfChannels<[](TChannels& channels, uint32_t n) { channels.SetChannelLayout(Index(n)); }>},
+    {"DISPlay:SPLit?", {}, OfChannels<[](TChannels& channels) { return channels.ChannelLayout() + 1; }>},
+    {"DISPlay:WINDow#:ACTivate",
+     {},
+     OfChannel<[](TRangeView& view) { view.Channels().SetActiveChannel(view.Index()); }>},
+    {"DISPlay:WINDow#:SPLit", {Number}, OfChannel<[](TRangeView& view, uint32_t n) { view.SetTraceLayout(Index(n)); }>},
+    {"DISPlay:WINDow#:SPLit?", {}, OfChannel<[](TRangeView& view) { return view.Settings().TraceLayout + 1; }>},
+    {"DISPlay:WINDow#:Y[:SCALe]:DIVisions",
+     {Number},
+     OfChannel<[](TRangeView& view, uint32_t n) { view.SetDivisions(ToInt(n)); }>},
+    {"DISPlay:WINDow#:Y[:SCALe]:DIVisions?", {}, OfChannel<Setting<&TChannelSettings::Divisions>>},
+    {"DISPlay:ENABle", {Boolean}, OfProperties<&TViewProperties::SetEnableUpdate>},
+    {"DISPlay:ENABle?", {}, OfProperties<&TViewProperties::UpdateEnabled>},
+    {"DISPlay:UPDate[:IMMediate]", {}, OfChannels<UpdateNow>},
+    {"DISPlay:FSIGn", {Boolean}, OfChannels<SetFailSigns>},
+    {"DISPlay:FSIGn?",
+     {},
+     OfChannels<[](TChannels& channels) { return channels.ActiveTrace().Settings().ShowFailSign; }>},
+    {"DISPlay:WINDow#:TITLe:DATA", {String}, OfChannel<&TRangeView::SetMeasCaption>},
+    {"DISPlay:WINDow#:TITLe:DATA?", {}, OfChannel<Setting<&TChannelSettings::MeasCaption>>},
+    {"DISPlay:WINDow#:TITLe[:STATe]", {Boolean}, OfChannel<&TRangeView::SetShowCaption>},
+    {"DISPlay:WINDow#:TITLe[:STATe]?", {}, OfChannel<Setting<&TChannelSettings::ShowCaption>>},
+    {"DISPlay:WINDow#:X:SPACing", {Word("LINear|OBASe")}, OfChannel<[](TRangeView&) {}>},
+    {"DISPlay:WINDow#:X:SPACing?", {}, OfChannel<[](TRangeView&) { return QStringLiteral("LINear"); }>},
+    {"DISPlay:MAXimize", {Boolean}, OfChannels<&TChannels::SetChannelMaximized>},
+    {"DISPlay:MAXimize?", {}, OfChannels<&TChannels::ViewMaximized>},
+    {"DISPlay:WINDow#:MAXimize", {Boolean}, OfChannel<&TRangeView::SetSubViewMaximized>},
+    {"DISPlay:WINDow#:MAXimize?", {}, OfChannel<Setting<&TChannelSettings::SubViewMaximized>>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:AUTO", {}, OfTrace<&TMeasurement::AutoScale>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision",
+     {Response},
+     OfTrace<[](TMeasurement& trace, double value) { trace.SetScalePerDivision(trace.ResponseFromSI(value)); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision?",
+     {},
+     OfTrace<[](TMeasurement& trace) { return trace.ResponseToSI(trace.GetScalePerDivision()); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel",
+     {Response},
+     OfTrace<[](TMeasurement& trace, double value) { trace.SetRefValue(trace.ResponseFromSI(value)); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel?",
+     {},
+     OfTrace<[](TMeasurement& trace) { return trace.ResponseToSI(trace.GetRefValue()); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RPOSition",
+     {Number},
+     OfTrace<[](TMeasurement& trace, uint32_t n) { trace.SetRefPosition(ToInt(n)); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RPOSition?", {}, OfTrace<&TMeasurement::GetRefPosition>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:X", {Number}, OfMarkers<&TMarkerList::SetXPosition>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:X?", {}, OfMarkers<&TMarkerList::XPosition>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:Y", {Number}, OfMarkers<&TMarkerList::SetYPosition>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:POSition:Y?", {}, OfMarkers<&TMarkerList::YPosition>},
+    {"DISPlay:WINDow#:TRACe#:MEMory[:STATe]", {Boolean}, OfTrace<ShowMemory>},
+    {"DISPlay:WINDow#:TRACe#:MEMory[:STATe]?", {}, OfTrace<ShowsMemory>},
+    {"DISPlay:WINDow#:TRACe#:STATe", {Boolean}, OfTrace<ShowData>},
+    {"DISPlay:WINDow#:TRACe#:STATe?", {}, OfTrace<ShowsData>},
+    {"DISPlay:WINDow#:ANNotation:MARKer:ALIGn[:TYPE]",
+     {Word("NONE|VERTical|HORizontal")},
+     OfChannel<&TRangeView::SetMarkerAlignName>},
+    {"DISPlay:WINDow#:ANNotation:MARKer:ALIGn[:TYPE]?", {}, OfChannel<&TRangeView::GetMarkerAlignName>},
+    {"DISPlay:WINDow#:ANNotation:MARKer:SINGle[:STATe]", {Boolean}, OfChannel<&TRangeView::SetOneMeasurementMarkers>},
+    {"DISPlay:WINDow#:ANNotation:MARKer:SINGle[:STATe]?",
+     {},
+     OfChannel<Setting<&TChannelSettings::OneMeasurementMarkers>>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:MEMory", {Boolean}, OfMarkers<&TMarkerList::SetMemoryValueEnabled>},
+    {"DISPlay:WINDow#:TRACe#:ANNotation:MARKer:MEMory?", {}, OfMarkers<&TMarkerList::EnableMemoryValue>},
+    {"DISPlay:COLor:BACK", {List}, SetBackground},
+    {"DISPlay:COLor:BACK?", {}, OfProperties<[](TViewProperties& p) { return ColourTriple(p.BackgroundColor()); }>},
+    {"DISPlay:COLor:GRATicule",
+     {List},
+     [](auto& session) { PropertiesOf(session).SetGridColor(ColourFrom(session.ParamNumberList())); }},
+    {"DISPlay:COLor:GRATicule?", {}, OfProperties<[](TViewProperties& p) { return ColourTriple(p.GridColor()); }>},
+    {"DISPlay:COLor:RESet", {}, OfProperties<&TViewProperties::ResetDefaults>},
+    {"DISPlay:COLor:TRACe#:DATA", {List}, SetTraceColour<&TViewProperties::SetMainColor>},
+    {"DISPlay:COLor:TRACe#:DATA?", {}, AnswerTraceColour<&TViewProperties::MainColor>},
+    {"DISPlay:COLor:TRACe#:MEMory", {List}, SetTraceColour<&TViewProperties::SetAuxColor>},
+    {"DISPlay:COLor:TRACe#:MEMory?", {}, AnswerTraceColour<&TViewProperties::AuxColor>},
+    {"DISPlay:IMAGe", {Word("NORMal|INVert")}, OfProperties<&TViewProperties::SetColorScheme>},
+    {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
     {"HCOPy[:IMMediate]"},
-    {"HCOPy:ABORt"},
+    {"HCOPy:ABORt", {}, [](auto&) {}},
     {"HCOPy:DATE:STAMp", {Boolean}},
     {"HCOPy:DATE:STAMp?"},
     {"HCOPy:IMAGe", {Word("NORMal|INVert")}},
@@ -67,11 +145,13 @@ static constexpr TCommandRow Rows[] = {
     {"HCOPy:PAINt?"},
     {"HCOPy:RECTangle", {List}},
     {"HCOPy:RECTangle?"},
-    {"VVM[:DISPlay]:RESolution", {Number}},
-    {"VVM[:DISPlay]:RESolution?"},
-    {"VVM[:DISPlay]:FONT[:SIZE]", {Number}},
-    {"VVM[:DISPlay]:FONT[:SIZE]?"},
+    {"VVM[:DISPlay]:RESolution", {Number}, OfProperties<&TViewProperties::SetVVMDigits>},
+    {"VVM[:DISPlay]:RESolution?", {}, OfProperties<&TViewProperties::VVMDigits>},
+    {"VVM[:DISPlay]:FONT[:SIZE]", {Number}, OfProperties<&TViewProperties::SetVVMFontSize>},
+    {"VVM[:DISPlay]:FONT[:SIZE]?", {}, OfProperties<&TViewProperties::VVMFontSize>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> DisplayCommands() {
     return Rows;

@@ -1,26 +1,73 @@
+#include "commands/Files.h"
+
+#include "commands/Program.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"MMEMory:LOAD[:STATe]", {String}},
-    {"MMEMory:STORe[:STATe]", {String}},
-    {"MMEMory:STORe:STYPe", {Word("STATe|CSTate|DSTate|CDSTate")}},
-    {"MMEMory:STORe:STYPe?"},
+namespace {
+
+template <TFileKind Kind>
+constexpr auto Load = OfProgram<[](TMainModule& main, const QString& name) { LoadTable(main.Channels, Kind, name); }>;
+template <TFileKind Kind>
+constexpr auto Store = OfProgram<[](TMainModule& main, const QString& name) { StoreTable(main.Channels, Kind, name); }>;
+
+void LoadNetworkFile(TDeviceFunctions& session) {
+    TRangeView& view = ProgramOf(session).Channels.ActiveChannelView();
+    LoadNetwork(view, session.ParamString(), session.Program.LoadSnpFrequency);
+}
+
+void LoadMemoryFile(TDeviceFunctions& session) {
+    TMeasurement& trace = Trace(ProgramOf(session).Channels.ActiveChannelView(), session.Suffix(0));
+    LoadTraceMemory(trace, session.ParamString(), session.Program.LoadSnpFrequency);
+}
+
+void Transfer(TDeviceFunctions& session) {
+    constexpr qsizetype longest = 19'999'989;  // what clients have room for
+    const QByteArray content = ReadFileBlock(session.ParamString(), longest + 1);
+    if (content.size() > longest) session.QueueError(404);
+    session.WriteBlockAnswer(QByteArrayView(content).first(std::min(content.size(), longest)));
+}
+
+[[noreturn]] void Refuse(TDeviceFunctions&) {
+    throw TAbortError(200, QStringLiteral("Execution error"));
+}
+
+constexpr TCommandRow Rows[] = {
+    {"MMEMory:LOAD[:STATe]",
+     {String},
+     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.ReadState(name); }>},
+    {"MMEMory:STORe[:STATe]",
+     {String},
+     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.WriteState(name); }>},
+    {"MMEMory:STORe:STYPe",
+     {Word("STATe|CSTate|DSTate|CDSTate")},
+     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.SetSaveTypeText(name); }>},
+    {"MMEMory:STORe:STYPe?", {}, OfProgram<[](TMainModule& main) { return main.StateFiles.GetSaveTypeText(); }>},
     {"MMEMory:LOAD:CHANnel[:STATe]", {Word("A|B|C|D")}},
     {"MMEMory:STORe:CHANnel[:STATe]", {Word("A|B|C|D")}},
     {"MMEMory:STORe:CHANnel:CLEar"},
     {"MMEMory:LOAD:CHANnel#:CALibration", {String}},
     {"MMEMory:STORe:CHANnel#:CALibration", {String}},
-    {"MMEMory:LOAD:LIMit", {String}},
-    {"MMEMory:LOAD:PLOSs#", {String}},
-    {"MMEMory:LOAD:RLIMit", {String}},
-    {"MMEMory:LOAD:SEGMent", {String}},
-    {"MMEMory:STORe:FDATa", {String}},
-    {"MMEMory:STORe:LIMit", {String}},
-    {"MMEMory:STORe:PLOSs#", {String}},
-    {"MMEMory:STORe:RLIMit", {String}},
-    {"MMEMory:STORe:SEGMent", {String}},
+    {"MMEMory:LOAD:LIMit", {String}, Load<TFileKind::Limit>},
+    // There is no table of power losses.
+    {"MMEMory:LOAD:PLOSs#",
+     {String},
+     [](auto& session) {
+         TraceOfLastChannel(session);
+         Refuse(session);
+     }},
+    {"MMEMory:LOAD:RLIMit", {String}, Load<TFileKind::Ripple>},
+    {"MMEMory:LOAD:SEGMent", {String}, Load<TFileKind::Segment>},
+    {"MMEMory:STORe:FDATa",
+     {String},
+     OfProgram<[](TMainModule& main, const QString& name) { StoreTraceData(main.Channels, name); }>},
+    {"MMEMory:STORe:LIMit", {String}, Store<TFileKind::Limit>},
+    {"MMEMory:STORe:PLOSs#", {String}, [](auto&) {}},
+    {"MMEMory:STORe:RLIMit", {String}, Store<TFileKind::Ripple>},
+    {"MMEMory:STORe:SEGMent", {String}, Store<TFileKind::Segment>},
     {"MMEMory:STORe:SNP[:DATA]", {String}},
     {"MMEMory:STORe:SNP:FORMat", {Word("RI|DB|MA")}},
     {"MMEMory:STORe:SNP:FORMat?"},
@@ -28,22 +75,28 @@ static constexpr TCommandRow Rows[] = {
     {"MMEMory:STORe:SNP:TYPE:S1P?"},
     {"MMEMory:STORe:SNP:TYPE:S2P", {List}},
     {"MMEMory:STORe:SNP:TYPE:S2P?"},
-    {"MMEMory:LOAD:SNP[:DATA]", {String}},
-    {"MMEMory:LOAD:SNP:FREQuency[:STATe]", {Boolean}},
-    {"MMEMory:LOAD:SNP:FREQuency[:STATe]?"},
-    {"MMEMory:LOAD:SNP:TRACe#:MEMory", {String}},
+    {"MMEMory:LOAD:SNP[:DATA]", {String}, LoadNetworkFile},
+    {"MMEMory:LOAD:SNP:FREQuency[:STATe]",
+     {Boolean},
+     [](auto& session) { session.Program.LoadSnpFrequency = session.ParamBool(); }},
+    {"MMEMory:LOAD:SNP:FREQuency[:STATe]?",
+     {},
+     [](auto& session) { session.WriteBoolAnswer(session.Program.LoadSnpFrequency); }},
+    {"MMEMory:LOAD:SNP:TRACe#:MEMory", {String}, LoadMemoryFile},
     {"MMEMory:STORe:SNP:UNIT", {Word("HZ|KHZ|MHZ|GHZ")}},
     {"MMEMory:STORe:SNP:UNIT?"},
     {"MMEMory:LOAD:CKIT#", {String}},
     {"MMEMory:STORe:CKIT#", {String}},
     {"MMEMory:LOAD:CBList", {String}},
     {"MMEMory:STORe:IMAGe", {String}},
-    {"MMEMory:TRANsfer?", {String}},
-    {"MMEMory:COPY", {String, String}},
-    {"MMEMory:DELete", {String}},
-    {"MMEMory:MDIRectory", {String}},
-    {"MMEMory:CATalog?", {Optional(String)}},
+    {"MMEMory:TRANsfer?", {String}, Transfer},
+    {"MMEMory:COPY", {String, String}, [](auto& session) { CopyFile(session.ParamString(0), session.ParamString(1)); }},
+    {"MMEMory:DELete", {String}, [](auto& session) { DeleteFile(session.ParamString()); }},
+    {"MMEMory:MDIRectory", {String}, [](auto& session) { MakeFolder(session.ParamString()); }},
+    {"MMEMory:CATalog?", {Optional(String)}, Refuse},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> FileCommands() {
     return Rows;

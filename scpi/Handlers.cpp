@@ -18,6 +18,10 @@ TMeasurement& TraceOf(TDeviceFunctions& session) {
     return Trace(ChannelOf(session), session.Suffix(1));
 }
 
+TMeasurement& TraceOfLastChannel(TDeviceFunctions& session) {
+    return Trace(Channel(ProgramOf(session).Channels, session.ChannelIndex + 1), session.Suffix(0));
+}
+
 TRange& RangeOf(TDeviceFunctions& session) {
     return ChannelOf(session).Range();
 }

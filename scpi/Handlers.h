@@ -22,6 +22,8 @@ TRangeView& ChannelOf(TDeviceFunctions& session);
 TMeasurement& ActiveTraceOf(TDeviceFunctions& session);
 TMeasurement& TraceOf(TDeviceFunctions& session);
 TRange& RangeOf(TDeviceFunctions& session);
+// The trace that the first number in the header names, in the channel that this client worked with last.
+TMeasurement& TraceOfLastChannel(TDeviceFunctions& session);
 // What there is one of, whatever the header says.
 TMainModule& ProgramOf(TDeviceFunctions& session);
 TScanner& ScannerOf(TDeviceFunctions& session);
@@ -65,7 +67,7 @@ T Parameter(const TDeviceFunctions& session) {
     else if constexpr (std::is_enum_v<T>)
         return static_cast<T>(session.ParamWordIndex());
     else if constexpr (std::is_same_v<T, QString>)
-        return session.ParamWord();
+        return session.ParamText();
     else
         return session.ParamNumberList();
 }
@@ -80,6 +82,8 @@ void Answer(TDeviceFunctions& session, const T& value) {
         session.WriteRealAnswer(value);
     else if constexpr (std::is_same_v<T, QString>)
         session.WriteAnswerText(value);
+    else if constexpr (std::is_convertible_v<const T&, std::span<const int>>)
+        session.WriteIntegersAnswer(value);
     else if constexpr (requires { value.Numbers; })
         session.WriteArrayAnswer(value.Numbers, false);
     else

@@ -22,6 +22,11 @@ TDeviceFunctions::TDeviceFunctions(TProgram& program, int socket) : Program(prog
     FConnection.OnWritten.Set([this] { OnClientWrite(); });
 }
 
+QString TDeviceFunctions::ParamText(int i) const {
+    const TParamSpec& spec = FCommand.Row->Parameters[i];
+    return spec.Kind == TParamKind::String ? ParamString(i) : ShortForm(spec.Words, ParamWordIndex(i));
+}
+
 void TDeviceFunctions::Close() {
     FClosing = true;
     FConnection.Shut();

@@ -48,10 +48,10 @@ public:
     uint32_t ParamUnsigned(int i = 0) const { return ::ParamUnsigned(FCommand.Parameters[i]); }
     bool ParamBool(int i = 0) const { return ::ParamBool(FCommand.Parameters[i]); }
     int ParamWordIndex(int i = 0) const { return ::ParamWordIndex(FCommand.Parameters[i]); }
-    // The short form of the word.
-    QString ParamWord(int i = 0) const { return ShortForm(FCommand.Row->Parameters[i].Words, ParamWordIndex(i)); }
     const std::vector<double>& ParamNumberList(int i = 0) const { return ::ParamNumberList(FCommand.Parameters[i]); }
     QString ParamString(int i = 0) const { return ::ParamString(FCommand.Parameters[i]); }
+    // The text of a string, the short form of a word.
+    QString ParamText(int i = 0) const;
     int Suffix(int i = 0) const { return static_cast<int>(FCommand.Suffixes[i]); }
 
     // Each makes one line; an empty answer is none, and an error.

@@ -16,10 +16,14 @@ constexpr std::string_view Missing[] = {
     "SOURce#:POWer:PORT#:CORRection",
     "CALCulate#",
     "SENSe",
-    "DISPlay:",
     "HCOPy",
-    "VVM",
-    "MMEMory:",
+    "MMEMory:LOAD:CHANnel",
+    "MMEMory:STORe:CHANnel",
+    "MMEMory:STORe:SNP",
+    "MMEMory:LOAD:CKIT",
+    "MMEMory:STORe:CKIT",
+    "MMEMory:LOAD:CBList",
+    "MMEMory:STORe:IMAGe",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

@@ -1,0 +1,92 @@
+#include "commands/Files.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "model/FixtParam.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
+#include "ui/FileKinds.h"
+
+namespace {
+
+void RefuseUnless(bool done) {
+    if (!done) throw TAbortError(200, QStringLiteral("Execution error"));
+}
+
+QString AnyFile(const QString& name) {
+    return CompleteFileName(name, DataFolder());
+}
+
+TFixtParam ReadNetwork(TRange& range, const QString& name, bool adapt) {
+    TFixtParam network;
+    RefuseUnless(
+        range.LoadTouchstoneRemote(CompleteFileName(name, DataFolder(u"Touchstone"), u".s1p"), network, adapt));
+    return network;
+}
+
+}  // namespace
+
+void LoadTable(const TChannels& channels, TFileKind kind, const QString& name) {
+    if (kind == TFileKind::Limit)
+        RefuseUnless(channels.ActiveTrace().LoadLimitTable(name));
+    else if (kind == TFileKind::Ripple)
+        RefuseUnless(channels.ActiveTrace().LoadRippleTable(name));
+    else
+        RefuseUnless(channels.ActiveRange().LoadSegmentFile(name));
+}
+
+void StoreTable(const TChannels& channels, TFileKind kind, const QString& name) {
+    if (kind == TFileKind::Limit)
+        channels.ActiveTrace().SaveLimitTable(name);
+    else if (kind == TFileKind::Ripple)
+        channels.ActiveTrace().SaveRippleTable(name);
+    else
+        channels.ActiveRange().SaveSegmentFile(name);
+}
+
+void StoreTraceData(const TChannels& channels, const QString& name) {
+    TCsvOptions options;
+    options.CSVComment = false;
+    channels.ActiveTraceList().SaveCSV(name, options);
+}
+
+void LoadNetwork(TRangeView& view, const QString& name, bool adapt) {
+    const TFixtParam network = ReadNetwork(view.Range(), name, adapt);
+    // The next sweep would overwrite it.
+    TScanner& scanner = view.Channels().ScannerModule.Scanner;
+    scanner.SetTriggerMode(TTriggerMode::Hold);
+    scanner.StopSweep();
+    view.Range().SetPointsFromNetwork(network);
+}
+
+void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt) {
+    const TFixtParam network = ReadNetwork(trace.View().Range(), name, adapt);
+    trace.Memories().DeleteAll();
+    trace.Memories().AddMemoryFromTouchstone(network);
+}
+
+void MakeFolder(const QString& name) {
+    const QString path = AnyFile(name);
+    RefuseUnless(QFileInfo(path).isDir() || QDir().mkdir(path));
+}
+
+void CopyFile(const QString& from, const QString& to) {
+    WriteWholeFile(AnyFile(to), ReadRegularFile(AnyFile(from)));
+}
+
+void DeleteFile(const QString& name) {
+    QFile::remove(AnyFile(name));
+}
+
+QByteArray ReadFileBlock(const QString& name, qint64 limit) {
+    const QString path = AnyFile(name);
+    QFile file(path);
+    if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly))
+        throw TAbortError(256, QStringLiteral("File name not found"));
+    return file.read(limit);
+}

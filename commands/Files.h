@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+class TChannels;
+class TMeasurement;
+class TRangeView;
+enum class TFileKind : int;
+
+// Files that remote clients name. A bare name lies in the folder of its kind and gets the extension of its kind; for
+// the operations on files as such, relative names begin at the data folder. Without another number given, a failure is
+// TFileError or TAbortError 200.
+
+// Tables of the active channel and its active trace: Limit, Ripple, Segment.
+void LoadTable(const TChannels& channels, TFileKind kind, const QString& name);
+void StoreTable(const TChannels& channels, TFileKind kind, const QString& name);
+// What the active trace shows: stimuli and values.
+void StoreTraceData(const TChannels& channels, const QString& name);
+
+// Shows the network of a Touchstone file in place of measured data, which ends the sweep. `adapt`: the channel sweeps
+// the frequencies of the file from then on.
+void LoadNetwork(TRangeView& view, const QString& name, bool adapt);
+// The network becomes the only memory of the trace.
+void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
+
+// One that exists already is as good.
+void MakeFolder(const QString& name);
+void CopyFile(const QString& from, const QString& to);  // replaces the other one
+void DeleteFile(const QString& name);                   // silent when that fails
+// The beginning of a regular file, `limit` bytes at most. Throws TAbortError 256 when there is none.
+QByteArray ReadFileBlock(const QString& name, qint64 limit);

@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "foundation/Files.h"
+#include "tests/scpi/Cases.h"
+
+// What clients set and read of the display, and the files that they name.
+
+namespace {
+
+void Check(const std::vector<TCase>& cases) {
+    for (const TCase& testCase : cases) {
+        TTestProgram model;
+        model.SetTenPoints();
+        model.Sweep(0.125, 1);
+        CheckAnswers(model.Program, testCase);
+    }
+}
+
+TEST(Display, Layout) {
+    Check({
+        {"DISP:SPL 4;SPL?;:DISP:WIND3:ACT;:SERV:CHAN:ACT?", {"4", "3"}},
+        {"DISP:SPL 0;SPL?;SPL 4000000000;SPL?;:DISP:WIND9:SPL 3;SPL?", {"1", "10", "3"}},
+        {"DISP:WIND2:ACT", {}, "201"},
+        {"DISP:MAX ON;MAX?;SPL 2;MAX ON;MAX?;:DISP:WIND1:MAX?", {"0", "1", "0"}},
+        {"DISP:WIND1:Y:DIV 7;DIV?;DIV 3;DIV?;DIV 30;DIV?", {"6", "4", "20"}},
+        {"DISP:WIND1:TITL:DATA 'a ''b'' \xC3\xA4';DATA?;:DISP:WIND1:TITL ON;TITL?", {"a ''b'' \xC3\xA4", "1"}},
+        {"DISP:WIND1:X:SPAC OBAS;SPAC?;:DISP:ENAB OFF;ENAB?;ENAB ON;UPD;FSIG OFF;FSIG?", {"LINear", "0", "0"}},
+        {"VVM:RES 20;RES?;:VVM:FONT 4;FONT?;:VVM:RES -5;RES?", {"12", "8", "3"}},
+        {"HCOP:ABOR", {}},
+    });
+}
+
+TEST(Display, Traces) {
+    Check({
+        {"CALC:FORM GDEL;:DISP:WIND1:TRAC1:Y:PDIV 1 NS;PDIV?;RLEV 5 NS;RLEV?;RPOS 99;RPOS?", {"1E-9", "5E-9", "10"}},
+        {"DISP:WIND1:TRAC1:MEM ON;MEM?;:CALC:MATH:MEM;:DISP:WIND1:TRAC1:MEM ON;STAT OFF;STAT?;MEM?", {"0", "0", "1"}},
+        {"DISP:WIND1:TRAC2:Y:AUTO", {}, "202"},
+        {"DISP:WIND1:ANN:MARK:ALIG VERT;ALIG?;SING ON;SING?", {"VERT", "1"}},
+        {"DISP:WIND1:TRAC1:ANN:MARK:POS:X 200;X?;Y -1;Y?;:DISP:WIND1:TRAC1:ANN:MARK:MEM ON;MEM?", {"100", "0", "1"}},
+    });
+}
+
+TEST(Display, Colours) {
+    Check({
+        {"DISP:COL:BACK 0,0,255;BACK?;:DISP:IMAG INV;IMAG?;:DISP:COL:BACK?", {"0,0,255", "INV", "255,255,0"}},
+        {"DISP:COL:BACK 1,2", {}, "-220"},
+        {"DISP:COL:GRAT 256,0,0;GRAT?;RES;GRAT?", {"0,1,0", "63,63,63"}},
+        // A trace of the channel that this client worked with last.
+        {"DISP:SPL 2;:CALC2:PAR:COUN 3;:DISP:COL:TRAC3:DATA 1,2,3.9;DATA?;MEM 4,5,6;MEM?", {"1,2,3", "4,5,6"}},
+        {"DISP:COL:TRAC2:DATA 1,2,3", {}, "202"},
+    });
+}
+
+class Files : public testing::Test {
+protected:
+    ~Files() override { QDir(DataFolder()).removeRecursively(); }
+};
+
+TEST_F(Files, StatesAndTablesComeBack) {
+    Check({
+        {"MMEM:STOR:STYP CDST;STYP?;:MMEM:STOR 'one';:SENS:SWE:POIN 20;:MMEM:LOAD "
+         "'one';:SENS:SWE:POIN?;:CALC:DATA:SDAT?",
+         {"CDST", "10", "0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0"}},
+        {"MMEM:LOAD ONE;:SENS:SWE:POIN?;:MMEM:LOAD '';:SENS:SWE:POIN?", {"10", "201"}},
+        {"CALC:LIM:DATA 1,1,1E8,2E8,-1,-2;:MMEM:STOR:LIM 'a';:CALC:LIM:DATA 0;:MMEM:LOAD:LIM 'a';:CALC:LIM:DATA?",
+         {"1,1,1E8,2E8,-1,-2"}},
+        {"CALC:RLIM:DATA 1,1,1E8,2E8,3;:MMEM:STOR:RLIM a;:CALC:RLIM:DATA 0;:MMEM:LOAD:RLIM a.rlm;:CALC:RLIM:DATA?",
+         {"1,1,1E8,2E8,3"}},
+        {"SENS:SEGM:DATA 5,0,0,0,0,0,1,1E8,2E8,11;:MMEM:STOR:SEGM a;:SENS:SEGM:DATA "
+         "5,0,0,0,0,0,1,1E8,2E8,12;:MMEM:LOAD:SEGM a;:SENS:SEGM:DATA?",
+         {"5,0,0,0,0,0,1,1E8,2E8,11"}},
+        {"MMEM:LOAD:LIM 'missing'", {}, "-200"},
+        {"MMEM:LOAD:PLOS1 'x'", {}, "-200"},
+        {"MMEM:LOAD:PLOS2 'x'", {}, "202"},
+        {"MMEM:STOR:PLOS2 'x';:MMEM:CAT?", {}, "-200"},
+    });
+}
+
+TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
+    WriteWholeFile(DataFolder(u"Touchstone") + QStringLiteral("Pad.S1P"),
+                   "# MHz S RI R 50\n100 0.5 0\n200 0.5 0\n300 0.5 0\n");
+    Check({
+        {"SENS:SWE:POIN 2;:MMEM:LOAD:SNP 'pad';:CALC:DATA:SDAT?;:INIT:CONT?", {"0.5,0,0.5,0", "0"}},
+        {"MMEM:LOAD:SNP:FREQ ON;FREQ?;:MMEM:LOAD:SNP 'pad';:SENS:FREQ:DATA?", {"1", "1E8,2E8,3E8"}},
+        {"MMEM:LOAD:SNP:TRAC1:MEM 'pad.s1p';:CALC:DATA:SMEM?",
+         {"0.5,0,0.5,0,0.5,0,0.5,0,0.5,0,0.5,0,0.5,0,0.5,0,0.5,0,0.5,0"}},
+        {"CALC:MATH:MEM;:MMEM:LOAD:SNP:TRAC1:MEM 'missing';:SENS:SWE:POIN 2;:DISP:WIND:TRAC:MEM?", {"1"}, "-200"},
+        {"MMEM:LOAD:SNP:TRAC2:MEM 'pad'", {}, "202"},
+        {"MMEM:LOAD:SNP 'missing';:INIT:CONT?", {"1"}, "-200"},
+    });
+}
+
+TEST_F(Files, OperationsOnAnyFile) {
+    WriteWholeFile(DataFolder() + QStringLiteral("a.txt"), "12345");
+    Check({
+        {"MMEM:MDIR 'x';MDIR 'x';COPY 'a.txt','x\\b.txt';TRAN? 'x/b.txt'", {"#80000000512345"}},
+        {"MMEM:COPY 'a.txt','a.txt';TRAN? 'a.txt';DEL 'a.txt';DEL 'a.txt';TRAN? 'a.txt'", {"#80000000512345"}, "-256"},
+        {"MMEM:MDIR 'no/such'", {}, "-200"},
+        {"MMEM:COPY 'no','where'", {}, "-200"},
+        {"MMEM:TRAN? '/dev/zero'", {}, "-256"},
+    });
+    QFile(DataFolder() + QStringLiteral("long")).open(QIODevice::WriteOnly);
+    QFile::resize(DataFolder() + QStringLiteral("long"), 25'000'000);
+    TTestProgram model;
+    TDeviceFramework server(model.Program);
+    ASSERT_TRUE(server.Start(0));
+    TClient client(server.Port());
+    client.Send("MMEM:TRAN? 'long'\n");
+    EXPECT_TRUE(WaitUntil([&] { return client.Socket.bytesAvailable() >= 20'000'000; }));
+    EXPECT_EQ(client.Socket.readAll().first(10).toStdString(), "#819999989");
+    EXPECT_EQ(client.Ask("SYST:ERR?"), "404,\"Query truncated\"");
+}
+
+}  // namespace
