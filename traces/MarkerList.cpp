@@ -1,5 +1,6 @@
 #include "traces/MarkerList.h"
 
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
 
@@ -368,7 +369,10 @@ void TMarkerList::UpdateAll() {
 }
 
 void TMarkerList::Refresh() const {
+    // The searches below read markers themselves.
+    if (FRefreshing) return;
     auto& self = const_cast<TMarkerList&>(*this);
+    const QScopedValueRollback refreshing(self.FRefreshing, true);
     const uint64_t sweep = FTrace.SweepRevision();
     self.FollowAxis();
     if (sweep != FSweepRevision) {

@@ -105,8 +105,6 @@ public:
     void MarkerSettingsChanged();
     void Changed();
 
-    void SaveRelativePositions();
-    void RestoreRelativePositions();
     void CopyPositionsFrom(const TMarkerList& source);
     void DeleteCoupledMarker(const TMeasurement& source, int number);
 
@@ -134,6 +132,7 @@ private:
     TTraceAxis FAxis;
     bool FAxisKnown = false;
     uint64_t FSweepRevision = 0;
+    bool FRefreshing = false;
     bool FResultsStale = true;  // markers have moved since statistics and flatness were worked out
     TTraceStatistics FStatisticsResult;
     struct TFlatness {

@@ -345,6 +345,7 @@ private:
     void TakeInFresh();
 
     bool IsStale() const;
+    void MarkMemories();
     const TComplexVector& Displayed() const noexcept;
     void ResultsStored();
     void RunTests();
@@ -368,6 +369,7 @@ private:
 
     bool FStale = true;                       // all steps must run before the next read
     uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
+    double FSystemZ0 = 0;                     // the impedance that they went by
     TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
     bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
     // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.

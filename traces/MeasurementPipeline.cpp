@@ -160,6 +160,8 @@ void TMeasurement::ShowAllPoints() {
 void TMeasurement::RunAllSteps() {
     FStale = false;
     FRangeRevision = FRange.DataRevision();
+    FSystemZ0 = FRange.Kits().SystemZ0();
+    MarkMemories();
     FAppliedMath = GetDataMath();
     const int count = FRange.PointCount();
     for (TComplexVector* const values : {&FValues, &FFormattedValues}) values->resize(static_cast<size_t>(count));
@@ -173,13 +175,17 @@ void TMeasurement::RunAllSteps() {
 // ---- When they run
 
 bool TMeasurement::IsStale() const {
-    return FStale || FRange.DataRevision() != FRangeRevision;
+    return FStale || FRange.DataRevision() != FRangeRevision || FRange.Kits().SystemZ0() != FSystemZ0;
 }
 
 void TMeasurement::Recalculate() {
     FStale = true;
-    for (int i = 0; i < FMemories.Count(); ++i) FMemories.GetItem(i)->Recalculate();
+    MarkMemories();
     FView.RequestRedraw();
+}
+
+void TMeasurement::MarkMemories() {
+    for (int i = 0; i < FMemories.Count(); ++i) FMemories.GetItem(i)->Recalculate();
 }
 
 void TMeasurement::UpdatePending() const {

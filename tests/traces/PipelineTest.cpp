@@ -151,6 +151,28 @@ TEST_F(Pipeline, ClientsReplaceDataUntilTheNextSweep) {
     EXPECT_EQ(Trace.GetDisplayValue(9), 0);
 }
 
+// 50 ohm, then from 5 ns on 75 ohm.
+TEST_F(Pipeline, AStepShowsTheImpedanceAlongACable) {
+    Range.SetStartFrequency(1);
+    Range.SetPoints(201);
+    Trace.SetLowPassFrequency();
+    const auto& frequencies = Range.Points().Frequency;
+    Model.Sweep(
+        [&](int i) { return std::polar(0.2, -2 * std::numbers::pi * frequencies[static_cast<size_t>(i)] * 0.005); },
+        [](int) { return 0; });
+    Trace.SetTransformMode(TResponseType::LowpassStep);
+    Trace.SetTransformOn(true);
+    Trace.SetTransformStart(-5e-9);
+    Trace.SetTransformStop(15e-9);
+    Trace.SetFormat(TTraceFormat::REAL);
+    Trace.SetConversionOn(true);
+    EXPECT_NEAR(Trace.GetValueAtStimulus(2), 50, 0.05);
+    EXPECT_NEAR(Trace.GetValueAtStimulus(10), 75, 0.05);
+    // The same reflection on a system of 75 ohm.
+    Model.Kits.SetSystemZ0(75);
+    EXPECT_NEAR(Trace.GetValueAtStimulus(10), 112.5, 0.1);
+}
+
 // A cable of 10 ns with an open end.
 TEST_F(Pipeline, ATransformedTraceShowsItsReflectionInNanosecondsAndMetres) {
     Range.SetPoints(201);

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
-#include <functional>
 #include <numbers>
 #include <vector>
 
@@ -78,6 +78,16 @@ TEST(TimeTransform, ADelayStandsAtItsTimeWithTheWidthOfTheWindow) {
         EXPECT_NEAR(std::abs(response[static_cast<size_t>(point)]), magnitude, 1e-6) << beta << " " << point;
     }
     EXPECT_NEAR(std::arg(Transformed(Window(TResponseType::Bandpass, 0, 20.1 * Ns), cable)[100]), 0, 1e-9);
+}
+
+// Widths at half height, in 1 / band: of a rectangular window that of sin(x) / x, of the others as tabulated.
+TEST(TimeTransform, TheWindowSetsTheWidthOfAnImpulse) {
+    const TCable cable(1e9, 2e9, 201, {{1, 10 * Ns}});
+    for (const auto& [beta, width] : {std::pair{0.0, 1.2067}, {6.0, 1.9511}, {13.0, 2.7708}}) {
+        const auto response = Transformed(Window(TResponseType::Bandpass, 8 * Ns, 12 * Ns, beta), cable);
+        const auto above = std::ranges::count_if(response, [](const TComplex& h) { return std::abs(h) >= 0.5; });
+        EXPECT_NEAR(static_cast<double>(above) * 4 / 201, width, 0.02) << beta;
+    }
 }
 
 TEST(TimeTransform, OneWayShowsHalfTheTravelOfReflectionsOnly) {
