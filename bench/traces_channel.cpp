@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <numeric>
+#include <random>
 
 #include "instrument/Instrument.h"
 #include "model/Range.h"
@@ -19,16 +20,13 @@ constexpr int Count = 200'001;
 struct TModel {
     TModel() {
         Range.SetPoints(Count);
-        Sweep();
-    }
-
-    void Sweep() {
+        std::minstd_rand random(1);
+        const auto noise = [&] { return static_cast<double>(random() % 1000) * 1e-6; };
         for (int i = 0; i < Range.PointCount(); ++i) {
-            // A filter with ripple and noise.
-            const double x = i * 1e-4 - 10;
-            Range.SetPointResult(0, 0, std::polar(1 / (1 + x * x), i * 0.3) + 1e-3 * (i * 7919 % 1000) / 1000.0, i);
+            // A filter whose edges sink into noise.
+            const double x = i * 1e-3 - 100;
+            Range.SetPointResult(0, 0, std::polar(1 / (1 + x * x), i * 0.3) + TComplex(noise(), noise()), i);
         }
-        Trace.Recalculate();
         Trace.ProcessSweep();
     }
 
@@ -107,7 +105,6 @@ void MarkersAndLimits(benchmark::State& state) {
     while (trace.Markers().AddMarker()) {
         TMarker& marker = *trace.Markers().GetActiveMarker();
         marker.SetRelativeX(marker.Number() / 14.0);
-        marker.SetPeakExcursion(1 + marker.Number() * 0.1);
         marker.SetTargetValue(-marker.Number());
         marker.SetSearchType(static_cast<TSearchType>(state.range(0)));
         marker.SetTracking(true);
@@ -118,10 +115,6 @@ void MarkersAndLimits(benchmark::State& state) {
     trace.SetLimitTest(false);
 }
 
-void SweepEndAlone(benchmark::State& state) {
-    for (auto _ : state) Model().Trace.ProcessSweep();
-}
-
 }  // namespace
 
 BENCHMARK(ReferenceStorePoint);
@@ -129,7 +122,6 @@ BENCHMARK(TakeInPoint)->Arg(0)->Arg(1);
 BENCHMARK(ReferenceLogarithms)->Unit(benchmark::kMillisecond);
 BENCHMARK(WholePass)->Unit(benchmark::kMillisecond);
 BENCHMARK(ReferenceMaximum)->Unit(benchmark::kMillisecond);
-BENCHMARK(SweepEndAlone)->Unit(benchmark::kMillisecond);
 // By type of search: maximum, nearest peak, nearest target.
 BENCHMARK(MarkersAndLimits)->ArgsProduct({{0, 2, 6}, {0, 1000}})->Unit(benchmark::kMillisecond);
 BENCHMARK_MAIN();

@@ -85,10 +85,12 @@ void TLimitLine::LimitLineTest() {
     FFailList.clear();
     if (!FTrace.Settings().LimitTest || !FTrace.SweepComplete()) return;
     const TTraceCurve& curve = FTrace.Curve();
-    // What has failed once is taken out: no number of overlapping segments makes the test slow.
-    TTraceCurve rest = curve;
+    // Scratch for all tests. What has failed once is taken out: no number of overlapping segments makes the test slow.
+    static TTraceCurve rest;
+    rest = curve;
     // By how many more segments a point is covered than the one before it.
-    std::vector<int> covering(static_cast<size_t>(curve.Count()) + 1);
+    static std::vector<int> covering;
+    covering.assign(static_cast<size_t>(curve.Count()) + 1, 0);
 
     for (int i = 0; i < FTable.Count(); ++i) {
         const LimitSegment segment = Effective(i);

@@ -197,9 +197,7 @@ void TMeasurement::ProcessSweep() {
     ReprocessTimeDomain();
     FHoldReset = false;
     FMarkers.UpdateAll();
-    if (FSettings.LimitTest) FLimitLine.LimitLineTest();
-    if (FSettings.RippleTest) FRippleLine.RippleLimitTest();
-    if (FSettings.PeakLimitTest) FPeakLimit.PeakLimitTest();
+    RunTests();
 }
 
 // ---- Scale of the current format

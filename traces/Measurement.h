@@ -349,7 +349,7 @@ private:
     const TComplexVector& Displayed() const noexcept;
     void ResultsStored();
     void RunTests();
-    std::vector<double> Stimuli(const TTraceAxis& axis) const;
+    void AddStimuli(const TTraceAxis& axis, std::vector<double>& stimuli) const;
     double LongestStep() const noexcept;
 
     TRangeView& FView;

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
@@ -377,24 +376,25 @@ TTraceAxis TMeasurement::Axis() const {
     return {points.Frequency.front(), points.Frequency.back(), scale, unit};
 }
 
-std::vector<double> TMeasurement::Stimuli(const TTraceAxis& axis) const {
+void TMeasurement::AddStimuli(const TTraceAxis& axis, std::vector<double>& stimuli) const {
     const TFPoints& points = FRange.Points();
-    if (axis.Unit == TTraceAxis::TUnit::Dbm) return points.Power;
-    if (axis.Unit == TTraceAxis::TUnit::MHz && FSettings.TraceFormat != TTraceFormat::GDEL) return points.Frequency;
-    std::vector<double> stimuli;
-    stimuli.reserve(points.Frequency.size());
-    for (int i = 0; i < points.Count(); ++i) stimuli.push_back(GetStimulusValue(i));
-    return stimuli;
+    if (axis.Unit == TTraceAxis::TUnit::Dbm) {
+        stimuli = points.Power;
+    } else if (axis.Unit == TTraceAxis::TUnit::MHz && FSettings.TraceFormat != TTraceFormat::GDEL) {
+        stimuli = points.Frequency;
+    } else {
+        for (int i = 0; i < points.Count(); ++i) stimuli.push_back(GetStimulusValue(i));
+    }
 }
 
 const TTraceCurve& TMeasurement::Curve() const {
     const std::span<const TComplex> pairs = HoldValues();
     const TTraceAxis axis = Axis();
     if (FCurveRevision == FDataRevision && FCurveAxis == axis) return FCurve;
-    std::vector<double> values;
-    values.reserve(pairs.size());
-    for (const TComplex& pair : pairs) values.push_back(FormatPointPair(pair).real());
-    FCurve = {Stimuli(axis), std::move(values)};
+    FCurve.Rebuild([&](std::vector<double>& stimuli, std::vector<double>& values) {
+        AddStimuli(axis, stimuli);
+        for (const TComplex& pair : pairs) values.push_back(FormatPointPair(pair).real());
+    });
     FCurveAxis = axis;
     FCurveRevision = FDataRevision;
     return FCurve;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <vector>
 
@@ -23,36 +24,58 @@ struct TTurns {
     size_t Bytes() const noexcept { return Values.size() * sizeof(TComplex); }
 };
 
-// The weighted sums around the points first..last. The weight (1 + cos(pi m / (reach + 1))) / 2 of distance m parts
-// into turns of the point and of the middle, so plain sums over the window do. Each window is the end of one block of
-// points and the beginning of the next: nothing is subtracted, and no digits are lost.
-template <class TValue>
-void WindowSums(int reach, int count, const TValue& value, int first, int last, std::vector<double>& sums) {
-    struct TSum {
-        double Plain = 0;
-        double Re = 0;
-        double Im = 0;
+struct TSum {
+    double Plain = 0;
+    double Re = 0;
+    double Im = 0;
 
-        void Add(double x, const TComplex& turn) noexcept {
-            Plain += x;
-            Re += x * turn.real();
-            Im += x * turn.imag();
-        }
-    };
-    static TWorkCache<TTurns> cache;
-    static std::vector<TSum> ends;  // sums from a point to the end of its block
-    const TComplexVector& turns = cache.Get(reach).Values;
+    void Add(double x, const TComplex& turn) noexcept {
+        Plain += x;
+        Re += x * turn.real();
+        Im += x * turn.imag();
+    }
+};
+
+// Scratch: one set serves the whole program.
+struct TWork {
+    TWorkCache<TTurns> Turns;
+    std::vector<TSum> Ends;
+    TComplexVector Numbers;
+    std::vector<double> Column, Weights, Re, Im, Edge;
+};
+TWork& Work() {
+    static TWork work;
+    return work;
+}
+
+// To smooth the points First..Last, from a column that begins with point From.
+struct TTask {
+    int Reach;
+    int First;
+    int Last;
+    int From;
+};
+
+// The weighted sums around each point; beyond the ends of the column there is nothing. The weight (1 + cos(pi m /
+// (reach + 1))) / 2 of distance m parts into turns of the point and of the middle, so plain sums over the window do.
+// Each window is the end of one block of points and the beginning of the next: nothing is subtracted, and no digits are
+// lost.
+void WindowSums(const TTask& task, std::span<const double> column, std::vector<double>& sums) {
+    const int reach = task.Reach;
+    const TComplexVector& turns = Work().Turns.Get(reach).Values;
+    std::vector<TSum>& ends = Work().Ends;  // sums from a point to the end of its block
     const int block = 2 * reach + 1;
     const auto add = [&](TSum& sum, int start, int r) {
-        const int i = start + r;
-        if (i >= 0 && i < count) sum.Add(value(i), turns[static_cast<size_t>(r)]);
+        const int i = start + r - task.From;
+        if (i >= 0 && i < static_cast<int>(column.size()))
+            sum.Add(column[static_cast<size_t>(i)], turns[static_cast<size_t>(r)]);
     };
 
     sums.clear();
     ends.resize(static_cast<size_t>(block));
     // Windows are told by their first point, which may lie before the trace.
-    const int lastWindow = last - reach;
-    int window = first - reach;
+    const int lastWindow = task.Last - reach;
+    int window = task.First - reach;
     while (window <= lastWindow) {
         const int start = (window >= 0 ? window / block : (window + 1) / block - 1) * block;
         const int from = window - start;
@@ -75,42 +98,38 @@ void WindowSums(int reach, int count, const TValue& value, int first, int last, 
     }
 }
 
-// The sums of the weights. Where all values count they are known, but at the ends of the trace.
-template <class TCounts>
-void WindowWeights(int reach, int count, const TCounts& counts, int first, int last, std::vector<double>& weights) {
-    bool all = true;
-    for (int i = std::max(first - reach, 0); i <= std::min(last + reach, count - 1); ++i) all = all && counts(i);
-    if (!all) {
-        WindowSums(
-            reach, count, [&](int i) { return counts(i) ? 1.0 : 0.0; }, first, last, weights);
-        return;
-    }
-    static std::vector<double> end;
-    const auto one = [](int) { return 1.0; };
-    weights.assign(static_cast<size_t>(last - first) + 1, reach + 1.0);
-    const auto correct = [&](int from, int to) {
-        if (from > to) return;
-        WindowSums(reach, count, one, from, to, end);
-        std::ranges::copy(end, weights.begin() + (from - first));
+// Smooths numbers that begin with point task.From; those that are none are left out. A point without any neighbour
+// keeps its own value.
+void Smooth(const TTask& task, int count, bool both, std::span<const TComplex> numbers, std::span<const TComplex> in,
+            std::span<TComplex> out) {
+    TWork& work = Work();
+    const auto counts = [](const TComplex& z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); };
+    const auto sum = [&](auto&& number, std::vector<double>& sums) {
+        work.Column.clear();
+        for (const TComplex& z : numbers) work.Column.push_back(counts(z) ? number(z) : 0);
+        WindowSums(task, work.Column, sums);
     };
-    correct(first, std::min(last, reach - 1));
-    correct(std::max(first, count - reach), last);
-}
-
-// `re` and `im` give the numbers of a point, `counts` whether it has any.
-template <class TCounts, class TRe, class TIm>
-void Smooth(int reach, int count, const TCounts& counts, const TRe& re, const TIm& im, bool both,
-            std::span<const TComplex> in, std::span<TComplex> out, int first, int last) {
-    static std::vector<double> weights, real, imaginary;
-    const auto counted = [&](const auto& number) { return [&](int i) { return counts(i) ? number(i) : 0.0; }; };
-    WindowWeights(reach, count, counts, first, last, weights);
-    WindowSums(reach, count, counted(re), first, last, real);
-    if (both) WindowSums(reach, count, counted(im), first, last, imaginary);
-    for (int i = first; i <= last; ++i) {
-        const size_t at = static_cast<size_t>(i - first);
-        const double weight = weights[at];
-        out[static_cast<size_t>(i)] = weight > 1e-12 ? TComplex(real[at] / weight, both ? imaginary[at] / weight : 0)
-                                                     : in[static_cast<size_t>(i)];
+    const auto one = [](const TComplex&) { return 1.0; };
+    if (std::ranges::all_of(numbers, counts)) {
+        // The sum of all weights is known. Only the ends of the trace have less.
+        work.Weights.assign(static_cast<size_t>(task.Last - task.First) + 1, task.Reach + 1.0);
+        work.Column.assign(numbers.size(), 1);
+        const auto correct = [&](int first, int last) {
+            if (first > last) return;
+            WindowSums({task.Reach, first, last, task.From}, work.Column, work.Edge);
+            std::ranges::copy(work.Edge, work.Weights.begin() + (first - task.First));
+        };
+        correct(task.First, std::min(task.Last, task.Reach - 1));
+        correct(std::max(task.First, count - task.Reach), task.Last);
+    } else {
+        sum(one, work.Weights);
+    }
+    sum([](const TComplex& z) { return z.real(); }, work.Re);
+    if (both) sum([](const TComplex& z) { return z.imag(); }, work.Im);
+    for (size_t i = 0; i < work.Weights.size(); ++i) {
+        const double weight = work.Weights[i];
+        const size_t point = static_cast<size_t>(task.First) + i;
+        out[point] = weight > 1e-12 ? TComplex(work.Re[i] / weight, both ? work.Im[i] / weight : 0) : in[point];
     }
 }
 
@@ -123,38 +142,28 @@ int SmoothingReach(int count, double aperturePercent) noexcept {
 void SmoothPairs(TTraceFormat format, int reach, std::span<const TComplex> in, std::span<TComplex> out, int first,
                  int last) {
     const int count = static_cast<int>(in.size());
-    const auto pair = [&](int i) -> const TComplex& { return in[static_cast<size_t>(i)]; };
-    const auto im = [&](int i) { return pair(i).imag(); };
-    if (format != TTraceFormat::PHAS) {
-        Smooth(
-            reach, count, [&](int i) { return std::isfinite(pair(i).real()) && std::isfinite(pair(i).imag()); },
-            [&](int i) { return pair(i).real(); }, im, IsPairFormat(format), in, out, first, last);
-        return;
-    }
+    const TTask task{reach, first, last, std::max(first - reach, 0)};
+    const auto near = in.subspan(static_cast<size_t>(task.From),
+                                 static_cast<size_t>(std::min(last + reach, count - 1) - task.From) + 1);
+    if (format != TTraceFormat::PHAS) return Smooth(task, count, IsPairFormat(format), near, in, out);
+
     // A phase is smoothed without its jumps.
-    static std::vector<double> expanded;
-    const int from = std::max(first - reach, 0), to = std::min(last + reach, count - 1);
-    expanded.resize(static_cast<size_t>(to - from) + 1);
+    TComplexVector& expanded = Work().Numbers;
+    expanded.assign(near.begin(), near.end());
     double before = 0;
-    for (int i = from; i <= to; ++i) {
-        const double phase = pair(i).real();
-        const double next = before + WrapPhase(phase - before);
-        expanded[static_cast<size_t>(i - from)] = next;
-        if (std::isfinite(next)) before = next;
+    for (TComplex& phase : expanded) {
+        phase = before + WrapPhase(phase.real() - before);
+        if (std::isfinite(phase.real())) before = phase.real();
     }
-    const auto phase = [&](int i) { return expanded[static_cast<size_t>(i - from)]; };
-    Smooth(
-        reach, count, [&](int i) { return std::isfinite(phase(i)); }, phase, im, false, in, out, first, last);
-    for (int i = first; i <= last; ++i) {
-        TComplex& smoothed = out[static_cast<size_t>(i)];
-        smoothed = WrapPhase(smoothed.real());
-    }
+    Smooth(task, count, false, expanded, in, out);
+    for (int i = first; i <= last; ++i) out[static_cast<size_t>(i)] = WrapPhase(out[static_cast<size_t>(i)].real());
 }
 
 void SmoothValues(int reach, std::span<const TComplex> in, std::span<TComplex> out) {
-    const auto value = [&](int i) -> const TComplex& { return in[static_cast<size_t>(i)]; };
-    Smooth(
-        reach, static_cast<int>(in.size()), [&](int i) { return !IsNearZero(value(i)); },
-        [&](int i) { return value(i).real(); }, [&](int i) { return value(i).imag(); }, true, in, out, 0,
-        static_cast<int>(in.size()) - 1);
+    TComplexVector& measured = Work().Numbers;
+    measured.assign(in.begin(), in.end());
+    for (TComplex& value : measured)
+        if (IsNearZero(value)) value = std::numeric_limits<double>::quiet_NaN();
+    const int count = static_cast<int>(in.size());
+    if (count > 0) Smooth({reach, 0, count - 1, 0}, count, true, measured, in, out);
 }

@@ -62,6 +62,12 @@ double TTraceAxis::Clamp(double x) const noexcept {
 // ---- Places
 
 TTraceCurve::TTraceCurve(std::vector<double> x, std::vector<double> y) : FX(std::move(x)), FY(std::move(y)) {
+    Index();
+}
+
+void TTraceCurve::Index() {
+    FPeaks.Excursion = -1;
+    FLevels.clear();
     for (double& value : FY)
         if (!std::isfinite(value)) value = std::numeric_limits<double>::quiet_NaN();
     for (size_t blocks = FY.size() / BlockSize; blocks > 0; blocks /= BlockSize) {
@@ -93,6 +99,7 @@ void TTraceCurve::UpdateBlocks(int point) {
 
 void TTraceCurve::Clear(int i) noexcept {
     FY[static_cast<size_t>(i)] = std::numeric_limits<double>::quiet_NaN();
+    FPeaks.Excursion = -1;
 }
 
 double TTraceCurve::PlaceOf(double x) const noexcept {
@@ -201,9 +208,14 @@ TTraceStatistics TTraceCurve::Statistics(TPart part) const {
 
 // ---- Peaks and crossings
 
-std::vector<int> TTraceCurve::Peaks(double excursion, TPolarity polarity, TPart part) const {
+const std::vector<int>& TTraceCurve::Peaks(double excursion, TPolarity polarity, TPart part) const {
     excursion = std::abs(excursion);
-    std::vector<int> peaks;
+    std::vector<int>& peaks = FPeaks.Points;
+    if (FPeaks.Excursion == excursion && FPeaks.Polarity == polarity && FPeaks.Part == part) return peaks;
+    peaks.clear();
+    FPeaks.Excursion = excursion;
+    FPeaks.Polarity = polarity;
+    FPeaks.Part = part;
     // The walk looks for a top after a rise, for a bottom after a fall, and first of all for one of these. The highest
     // and lowest point since the last turn are the next candidates.
     enum class TTrend { None, Rise, Fall } trend = TTrend::None;

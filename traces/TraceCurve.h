@@ -51,6 +51,15 @@ public:
     TTraceCurve() = default;
     TTraceCurve(std::vector<double> x, std::vector<double> y);
 
+    // Other values in the same room: make(x, y) fills the two empty vectors.
+    template <class TMake>
+    void Rebuild(TMake&& make) {
+        FX.clear();
+        FY.clear();
+        make(FX, FY);
+        Index();
+    }
+
     int Count() const noexcept { return static_cast<int>(FY.size()); }
     std::span<const double> X() const noexcept { return FX; }
     std::span<const double> Y() const noexcept { return FY; }  // what is not finite is not a number
@@ -65,6 +74,7 @@ public:
     struct TPart {
         double From = 0;
         double To = 0;
+        bool operator==(const TPart&) const = default;
     };
     TPart Whole() const noexcept { return {0, Count() > 0 ? Count() - 1.0 : 0}; }
     TPart Between(double x1, double x2) const noexcept;  // in either order
@@ -78,7 +88,8 @@ public:
     TTraceStatistics Statistics(TPart part) const;
 
     // Points that stand out by the excursion from the valleys (or hills) on both sides, from left to right.
-    std::vector<int> Peaks(double excursion, TPolarity polarity, TPart part) const;
+    // The last answer is kept: markers that track often ask the same.
+    const std::vector<int>& Peaks(double excursion, TPolarity polarity, TPart part) const;
     // Places where the curve passes the target. A step of more than `longestStep` passes nothing.
     std::vector<double> Crossings(double target, TPolarity transition, double longestStep, TPart part) const;
     // The next place from `from` on, to the left or right, where the curve has risen or fallen to the level.
@@ -131,6 +142,7 @@ private:
     static constexpr int BlockSize = 32;
 
     double Value(int i) const noexcept { return FY[static_cast<size_t>(i)]; }
+    void Index();
     void Clear(int i) noexcept;
     void UpdateBlock(size_t level, size_t block);
     void UpdateBlocks(int point);
@@ -139,4 +151,12 @@ private:
     std::vector<double> FX;
     std::vector<double> FY;
     std::vector<std::vector<TBounds>> FLevels;  // of blocks of points, of blocks of such blocks ...
+
+    struct TPeaks {
+        double Excursion = -1;  // none yet
+        TPolarity Polarity = TPolarity::Both;
+        TPart Part;
+        std::vector<int> Points;
+    };
+    mutable TPeaks FPeaks;
 };

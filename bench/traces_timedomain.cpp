@@ -1,4 +1,4 @@
-// The passes over the points of a trace at the longest sweep, each beside what it cannot do without.
+// Transform and gate at the longest sweep, beside the Fourier transforms that they need.
 
 #include <benchmark/benchmark.h>
 
@@ -6,10 +6,8 @@
 #include <kissfft/kissfft.hh>
 #include <random>
 
-#include "traces/Smoothing.h"
 #include "traces/TimeGate.h"
 #include "traces/TimeTransform.h"
-#include "traces/TraceMath.h"
 
 namespace {
 
@@ -58,32 +56,9 @@ void Gate(benchmark::State& state) {
     }
 }
 
-void ReferenceLogarithms(benchmark::State& state) {
-    const TComplexVector in = Response();
-    std::vector<double> out(in.size());
-    for (auto _ : state) {
-        for (size_t i = 0; i < in.size(); ++i) out[i] = std::log(std::norm(in[i]));
-        benchmark::DoNotOptimize(out.data());
-    }
-}
-
-void FormatAndSmooth(benchmark::State& state) {
-    const TComplexVector in = Response();
-    TComplexVector formatted(in.size()), out(in.size());
-    const TFormatRules rules({}, false, 50, 50);
-    const int reach = SmoothingReach(Count, 1);
-    for (auto _ : state) {
-        FormatPoints(rules, {}, in, formatted, 0, Count - 1);
-        SmoothPairs(rules.Format, reach, formatted, out, 0, Count - 1);
-        benchmark::DoNotOptimize(out.data());
-    }
-}
-
 }  // namespace
 
 BENCHMARK(ReferenceTwoTransforms)->Unit(benchmark::kMillisecond);
 BENCHMARK(Transform)->ArgsProduct({{0, 1, 2}, {0, 1}})->Unit(benchmark::kMillisecond);
 BENCHMARK(Gate)->Unit(benchmark::kMillisecond);
-BENCHMARK(ReferenceLogarithms)->Unit(benchmark::kMillisecond);
-BENCHMARK(FormatAndSmooth)->Unit(benchmark::kMillisecond);
 BENCHMARK_MAIN();
