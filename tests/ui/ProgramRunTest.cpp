@@ -101,11 +101,15 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
     const QTemporaryDir data;
     MakeLargeState(data.path());
-    for (const int milliseconds : {0, 105, 115, 130, 160, 220, 300, 500}) {
+    for (const QString& folder : {u"/State"_s, u"/System"_s, u"/State"_s}) {
         TProcess process(data.path());
-        ASSERT_TRUE(process.Started()) << milliseconds;
+        ASSERT_TRUE(process.Started());
+        const QString beside = u".save-%1-*"_s.arg(process.processId());
         process.Signal(SIGTERM);
-        QThread::msleep(static_cast<unsigned long>(milliseconds));
+        const auto writes = [&] {
+            return !QDir(data.path() + folder).entryList({beside}, QDir::Files | QDir::Hidden).isEmpty();
+        };
+        ASSERT_TRUE(WaitUntil(writes, 30000));
         process.kill();
         process.waitForFinished();
     }
