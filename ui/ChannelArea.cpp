@@ -1,12 +1,19 @@
 #include <algorithm>
 #include <span>
 
+#include "controls/VxlButtonBar.h"
 #include "display/ChannelWindow.h"
 #include "foundation/Errors.h"
 #include "ui/MainFrm.h"
 #include "ui/MainModule.h"
 
 // The channel windows: where they stand, which are shown, and what a click does.
+
+namespace {
+
+const QString SegmentBar = QStringLiteral("bbSegmEdit");
+
+}  // namespace
 
 std::array<QRect, MaxChannelCount> LayoutChannelWindows(int layout, QRect area) {
     // The windows of each row, by layout.
@@ -39,6 +46,11 @@ void TMainFrm::CreateChannelWindows() {
         window->hide();
         window->OnMouseDown.Set([this, i] { OnChannelMouseDown(i); });
         window->OnDblClick.Set([this, i] { OnChannelDblClick(i); });
+        // The bar brings its table with it.
+        window->OnShowSegmentTable.Set([this] { Keys.Bar(SegmentBar).SetTopmost(); });
+        window->OnHideSegmentTable.Set([this] {
+            if (Keys.Bar(SegmentBar).IsTopmost()) Keys.Bar(SegmentBar).Return();
+        });
         window->EditingAllowed = [this] { return FRemoteState == TRemoteState::Local; };
         FChannelWindows[static_cast<size_t>(i)] = window;
     }

@@ -10,6 +10,7 @@
 #include <cstdio>
 
 #include "controls/ControlLook.h"
+#include "controls/LangModule.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "display/ChannelWindow.h"
@@ -81,6 +82,7 @@ TMainFrm::~TMainFrm() {
 
 void TMainFrm::CreateMenus() {
     AddKeyUnits(FMain);
+    FMain.LangModule.TranslateComponents(*this);
     for (const QString& problem : Keys.Problems()) std::fprintf(stderr, "%s\n", problem.toUtf8().constData());
     Keys.Bar(RootBar).SetTopmost();
 }

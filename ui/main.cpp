@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QLocale>
 #include <clocale>
 
 #include "commands/Program.h"
@@ -48,6 +49,8 @@ int main(int argc, char** argv) {
 
     TLangModule langModule;
     langModule.LoadLanguages();
+    const QString decimal = QLocale::system().decimalPoint();
+    langModule.SetSeparators(decimal.front(), decimal == u"," ? u';' : u',');
     TInstrument instrument;
     TCalKitsModule calKits(instrument);
     TScannerModule scannerModule(calKits);

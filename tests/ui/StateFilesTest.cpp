@@ -52,8 +52,9 @@ TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
     TRunningProgram program;
     TScanner& scanner = program.Module.Scanner;
     program.Main.StateFiles.ReadState(u"no such file"_s);
-    const uint64_t before = program.Trace.SweepRevision();
-    EXPECT_TRUE(WaitUntil([&] { return program.Trace.SweepRevision() > before; }));
+    const TMeasurement& trace = program.Channels.ActiveTrace();
+    const uint64_t before = trace.SweepRevision();
+    EXPECT_TRUE(WaitUntil([&] { return trace.SweepRevision() > before; }));
     EXPECT_EQ(scanner.State(), TScannerState::Meas);
 }
 
