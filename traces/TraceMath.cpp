@@ -67,14 +67,18 @@ void FormatGroupDelay(const TFormatRules& rules, std::span<const double> frequen
         std::fill(out.begin() + first, out.begin() + last + 1, TComplex());
         return;
     }
+    const auto delay = [&](size_t i, double turned) { return -1000 * WrapPhase(turned) / (360 * step(i)); };
     double before = phase(begin > 0 ? begin - 1 : 0);
     for (size_t i = std::max<size_t>(begin, 1); i <= end; ++i) {
         const double now = phase(i);
-        out[i] = step(i) == 0 ? out[i - 1] : -1000 * WrapPhase(now - before) / (360 * step(i));
+        out[i] = step(i) == 0 ? out[i - 1] : delay(i, now - before);
         before = now;
     }
-    // The first point has no step of its own.
-    if (begin == 0) out[0] = step(1) == 0 ? 0 : -1000 * WrapPhase(phase(1) - phase(0)) / (360 * step(1));
+    if (begin > 0) return;
+    // The points before the first step have none of their own.
+    size_t next = 1;
+    while (next < count && step(next) == 0) ++next;
+    std::fill_n(out.begin(), std::min(next, end + 1), next < count ? delay(next, phase(next) - phase(next - 1)) : 0);
 }
 
 }  // namespace

@@ -102,6 +102,14 @@ TEST(TraceFormats, ALineOfThreeNanosecondsTurnsThePhaseAndShowsItsDelay) {
     for (const TComplex& delay : delays) EXPECT_NEAR(delay.real(), 3, 1e-9);
     for (const TComplex& delay : Formatted(Rules({TTraceFormat::GDEL}), line)) EXPECT_EQ(delay.real(), 0);
 
+    // Points at one frequency share the delay of the next step to be had.
+    const TComplexVector twice = {line[0], line[0], line[1], line[1], line[2]};
+    for (const TComplex& delay : Formatted(Rules({TTraceFormat::GDEL}), twice, {100, 100, 200, 200, 300}))
+        EXPECT_NEAR(delay.real(), 3, 1e-9);
+    TComplexVector shown(2, -6);
+    FormatPoints(Rules({TTraceFormat::GDEL}), std::vector<double>{100, 100}, {line.data(), 2}, shown, 0, 1);
+    EXPECT_EQ(shown, TComplexVector(2));
+
     // Points that come one by one go on from those before.
     for (const auto format : {TTraceFormat::UPH, TTraceFormat::GDEL}) {
         TComplexVector out(line.size());
