@@ -140,7 +140,13 @@ void TMeasurement::SetGatingShape(TGatingShape shape) {
 }
 
 void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
-    if (Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) LookChanged();
+    if (!Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) return;
+    if (FSettings.EnableTransform) {
+        // The tables of the tests count in the unit of the axis.
+        ++FSweepRevision;
+        RunTests();
+    }
+    LookChanged();
 }
 
 void TMeasurement::SetKaiserBeta(double beta) {

@@ -442,6 +442,22 @@ TEST_F(Limits, RippleIsThePeakToPeakOfASegment) {
     EXPECT_TRUE(ripple.Passed());
 }
 
+TEST_F(Limits, CountInTheUnitOfTheTimeAxis) {
+    Trace.SetTransformOn(true);
+    Trace.SetTransformStart(0);
+    Trace.SetTransformStop(9.9e-9);
+    Write(RampValues);
+    Trace.SetLimitTest(true);
+    AddLimit(TLimitType::Upper, 0, 2, 1.5, 1.5);
+    Trace.RippleLine().AddSegment(0);
+    Trace.RippleLine().SetEndArgument(0, 2);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{2});  // 0.9 ns for each point
+    EXPECT_EQ(Trace.RippleLine().MeasuredMax(0), 2);
+    Trace.SetTimeDomainUnit(TMetricSystem::Metres);  // 0.27 m
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), (TPoints{2, 3, 4, 5, 6, 7}));
+    EXPECT_EQ(Trace.RippleLine().MeasuredMax(0), 7);
+}
+
 TEST_F(Limits, ThePeakMustLieInItsWindows) {
     TPeakLimit& peak = Trace.PeakLimit();
     Trace.SetPeakLimitTest(true);
