@@ -8,7 +8,8 @@
 
 QByteArray ExportNumber(double value) {
     char text[32];
-    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific, 8).ptr;
+    // Adding 0 makes a plain zero of a negative one.
+    const auto end = std::to_chars(text, text + sizeof text, value + 0.0, std::chars_format::scientific, 8).ptr;
     return QByteArray(text, end - text).toUpper();
 }
 

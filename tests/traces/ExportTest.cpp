@@ -6,6 +6,7 @@
 #include "foundation/Files.h"
 #include "model/FixtParam.h"
 #include "tests/traces/Model.h"
+#include "traces/ExportText.h"
 #include "traces/MeasureList.h"
 
 using namespace Qt::StringLiterals;
@@ -31,6 +32,12 @@ struct TExport : TModel {
 };
 
 }  // namespace
+
+TEST(Exports, AlignNumbersOfEitherSign) {
+    const std::pair<double, const char*> cases[] = {
+        {12.3456789, " 1.23456789E+01"}, {-0.0045, "-4.50000000E-03"}, {-0.0, " 0.00000000E+00"}};
+    for (const auto& [value, text] : cases) EXPECT_EQ(PaddedNumber(value), text);
+}
 
 TEST(Exports, WriteTracesAsTables) {
     TExport model;
