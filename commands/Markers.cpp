@@ -50,9 +50,8 @@ std::array<double, 4> BandwidthData(const TMeasurement& trace, int number) {
     return {trace.StimulusToSI(width), trace.StimulusToSI(centre), centre / width, value};
 }
 
-std::array<double, 3> StatisticsData(TMeasurement& trace) {
-    TMarkerList& markers = trace.Markers();
-    markers.UpdateStatistics();
+std::array<double, 3> StatisticsData(const TMeasurement& trace) {
+    const TMarkerList& markers = trace.Markers();
     return {trace.ResponseToSI(markers.StatMean()), trace.ResponseToSI(markers.StatDeviation()),
             trace.ResponseToSI(markers.StatPeakToPeak())};
 }

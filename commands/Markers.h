@@ -24,4 +24,4 @@ std::array<double, 2> MarkerValue(const TMeasurement& trace, int number);
 std::array<double, 4> BandwidthData(const TMeasurement& trace, int number);
 
 // Mean, standard deviation and peak-to-peak, as of the last time when statistics were on.
-std::array<double, 3> StatisticsData(TMeasurement& trace);
+std::array<double, 3> StatisticsData(const TMeasurement& trace);
