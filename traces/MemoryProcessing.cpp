@@ -55,6 +55,8 @@ void TMemoryTrace::SmoothAll() const {
 }
 
 void TMemoryTrace::UpdatePending() const {
+    // What has changed for the trace has changed for its memories: it marks them.
+    if (FTrace.IsStale()) FTrace.UpdatePending();
     if (!FStale) return;
     FStale = false;
     // Without points, or with a stimulus that cannot be transformed, the memory stays as it was.

@@ -49,8 +49,13 @@ void TMemoryTrace::SetSData(TComplexVector values) {
     if (FTrace.Settings().EnableTransform || FSettings.EnableGating) {
         FTimeDomainValues = std::move(values);
     } else {
-        for (int i = 0; i < PointCount(); ++i) FMemoRange.SetPointValue(i, values[static_cast<size_t>(i)]);
+        // Turned back, so that the next computation turns them to what the client has sent.
+        const TPhaseShift shift(FSettings);
+        for (int i = 0; i < PointCount(); ++i)
+            FMemoRange.SetPointValue(
+                i, values[static_cast<size_t>(i)] * std::conj(shift(1, FMemoRange.GetPointFrequency(i))));
         FValues = std::move(values);
+        if (FTrace.FAppliedMath != TDataMath::Off) FTrace.FStale = true;
     }
     FormatAll();
     SmoothAll();

@@ -112,10 +112,46 @@ TEST(Memories, TakeDataOfClients) {
     memory.SetSData(TComplexVector(10, 0.1));
     EXPECT_NEAR(memory.GetFormattedValue(9), -20, 1e-9);
     EXPECT_NEAR(memory.MemoRange().GetPointValue(9).real(), 0.1, 1e-12);
+    // Data math goes on with them.
+    model.Sweep(0.5, 0.5);
+    model.Trace.SetDataMath(TDataMath::Divide);
+    EXPECT_NEAR(model.Trace.GetSDataPoint(9).real(), 5, 1e-12);
+    memory.SetSData(TComplexVector(10, 0.2));
+    EXPECT_NEAR(model.Trace.GetSDataPoint(9).real(), 2.5, 1e-12);
+    EXPECT_NEAR(memory.GetSDataPoint(9).real(), 0.2, 1e-12);
+
     model.Trace.SetFormat(TTraceFormat::GDEL);
     memory.SetFData(TComplexVector(10, {2e-9, 7}));
     EXPECT_DOUBLE_EQ(memory.GetFormattedValue(0), 2);
     EXPECT_DOUBLE_EQ(memory.GetFDataPoint(0).real(), 2e-9);
+}
+
+TEST(Memories, KeepWhatAClientSentWhateverTheOffsetsOfTheirTime) {
+    TModel model;
+    model.SetTenPoints();
+    model.Trace.SetPhaseOffset(90);
+    model.Trace.SetElectricalDelay(1e-9);
+    model.Trace.Memories().MemorizeData();
+    TMemoryTrace& memory = *model.Trace.Memories().GetActive();
+    memory.SetSData(TComplexVector(10, 0.1));
+    model.Trace.SetFormat(TTraceFormat::REAL);
+    for (int i = 0; i < 10; ++i) EXPECT_NEAR(memory.GetFormattedValue(i), 0.1, 1e-12);
+}
+
+TEST(Memories, FollowTheImpedancesOfTheirTrace) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep(0.5, 0.5);
+    model.Trace.SetFormat(TTraceFormat::REAL);
+    model.Trace.SetConversionOn(true);
+    model.Trace.Memories().MemorizeData();
+    const TMemoryTrace& memory = *model.Trace.Memories().GetActive();
+    EXPECT_NEAR(memory.GetFormattedValue(0), 150, 1e-9);
+    model.Kits.SetSystemZ0(75);
+    EXPECT_NEAR(memory.GetFormattedValue(0), 225, 1e-9);
+    model.Range.SetZConversionImpedance(0, 100);
+    model.Range.SetZConversionEnabled(true);
+    EXPECT_NEAR(memory.GetFormattedValue(0), 300, 1e-9);
 }
 
 TEST(Memories, ComeFromTouchstoneFiles) {
