@@ -50,7 +50,3 @@ void TInstanceLock::WaitUntilFree(const QByteArray& name) {
 TInstanceLock LockDevice(const QByteArray& identifier) {
     return TInstanceLock("Device-" + identifier);
 }
-
-TInstanceLock LockDemoDevice(const QByteArray& identifier) {
-    return TInstanceLock("Demo-" + identifier + '-' + DataFolder().toUtf8());
-}

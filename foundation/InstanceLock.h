@@ -24,6 +24,3 @@ private:
 
 // An analyzer or calibration module, by whatever names it among all that are attached.
 TInstanceLock LockDevice(const QByteArray& identifier);
-
-// A slot of the demo analyzer. Programs with different data folders have slots of their own.
-TInstanceLock LockDemoDevice(const QByteArray& identifier);

@@ -13,6 +13,8 @@ std::atomic<bool> ProgramFinalizing{false};
 
 namespace Waits {
 
+constexpr int MostThreads = 64;
+
 // Resumes coroutines from the event loop of the main thread, and measures their time limits.
 class TWaitLoop : public QObject {
 public:
@@ -138,7 +140,11 @@ void TWaiter::Unlink() noexcept {
 }
 
 void RunInBackground(std::function<void()> work) {
-    QThreadPool::globalInstance()->start(std::move(work));
+    // Most of this work waits for a device, or for other work that ends such a wait: one thread for each processor, the
+    // usual number, would let it wait for itself.
+    QThreadPool* const pool = QThreadPool::globalInstance();
+    pool->setMaxThreadCount(std::max(pool->maxThreadCount(), MostThreads));
+    pool->start(std::move(work));
 }
 
 }  // namespace Waits

@@ -141,8 +141,8 @@ QCoro::Task<R> RunInThread(F work) {
         }
         CallOnMain([state = std::move(state)] { state->Done.Fire(); });
     });
-    if (const TWaitEnd end = co_await state->Done.Wait(); end != TWaitEnd::Event)
-        throw TAbortError(0, QStringLiteral("Finalized"));
+    const TWaitEnd end = co_await state->Done.Wait();
+    if (end != TWaitEnd::Event) throw TAbortError(0, QStringLiteral("Finalized"));
     if (state->Failure) std::rethrow_exception(state->Failure);
     if constexpr (!std::is_void_v<R>) co_return std::move(*state->Result);
 }

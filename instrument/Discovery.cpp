@@ -68,9 +68,7 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
 }
 
 TWantedAnalyzer::TWantedAnalyzer(const TDevice& device) : Route(device), Serial(device.AnalyzerSerial()) {
-    // Models without a command set cannot be driven: to take one would only lead to a program that is never ready.
-    for (size_t row = 0; row < Rows.size(); ++row)
-        Rows[row] = KindOfModel(static_cast<int>(row)) != TModelKind::None && device.AcceptsRow(static_cast<int>(row));
+    for (size_t row = 0; row < Rows.size(); ++row) Rows[row] = device.AcceptsRow(static_cast<int>(row));
 }
 
 std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted) {

@@ -50,12 +50,12 @@ TEST(ProgramServices, ARestartedProgramWaitsForTheEndOfTheOldOne) {
 }
 
 TEST(InstanceLock, IsHeldByOneAtATime) {
-    TInstanceLock first = LockDemoDevice("3");
+    TInstanceLock first = LockDevice("3");
     EXPECT_TRUE(first);
-    EXPECT_FALSE(LockDemoDevice("3"));
-    EXPECT_TRUE(LockDemoDevice("4"));
+    EXPECT_FALSE(LockDevice("3"));
+    EXPECT_TRUE(LockDevice("4"));
     first.Release();
-    EXPECT_TRUE(LockDemoDevice("3"));
+    EXPECT_TRUE(LockDevice("3"));
 }
 
 TEST(RuntimeLibrary, IsUsableWholeOrNotAtAll) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <memory>
 #include <vector>
 
@@ -59,6 +60,13 @@ TEST(Waits, ADialogOfOneCoroutineDoesNotHoldUpTheOthers) {
 TEST(Waits, WorkOnAThreadReturnsItsResultOrItsFailure) {
     EXPECT_EQ(RunTask(RunInThread([] { return 42; })), 42);
     EXPECT_THROW(RunTask(RunInThread([]() -> int { throw TFileError(QStringLiteral("gone")); })), TFileError);
+}
+
+TEST(Waits, WorkThatWaitsForADeviceHoldsUpNoOther) {
+    std::promise<void> device;
+    const std::shared_future<void> answer = device.get_future();
+    for (int i = 0; i < QThread::idealThreadCount(); ++i) Waits::RunInBackground([answer] { answer.wait(); });
+    EXPECT_EQ(RunTask(RunInThread([] { return 42; }), 2000), 42);
 }
 
 TEST(Waits, ADelayThatIsAbortedByTheShutDownThrows) {

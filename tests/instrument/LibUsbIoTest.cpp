@@ -74,7 +74,9 @@ TEST_F(LibUsbTest, EndsTransfersFromAnotherThread) {
     const auto read = [&] { return device.ReadBlock(FBuffer); };
     auto aborted = std::async(std::launch::async, read);
     EXPECT_EQ(aborted.wait_for(20ms), std::future_status::timeout);
-    device.AbortPipe(TPipe::Read);
+    // On a busy computer the read may not have begun yet, and an abort in vain would leave it waiting for ever.
+    do device.AbortPipe(TPipe::Read);
+    while (aborted.wait_for(10ms) != std::future_status::ready);
     EXPECT_EQ(aborted.get(), -1);
 
     EXPECT_TRUE(device.WriteBlock(FData)) << "an abort ends one block only";
