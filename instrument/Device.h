@@ -110,7 +110,8 @@ public:
 
     // The state is kept from one run to the next.
     bool AutoSave = false;
-    // The serial number of the connected instrument; none while there is no connection. The sweep engine sets it.
+    // The serial number of the connected instrument, 0 when it is not known; none while there is no connection. The
+    // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
 
     // A setting asks for a connection; `drop`: the present instrument is the wrong one and is left first.

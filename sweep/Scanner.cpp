@@ -33,12 +33,14 @@ void TScanner::StartSweep(int item) {
     if (FSweepTimeResetPending && item == 0) FSweepStart.Restart();
     FSyncFail = false;
     if (FItemPending) ResyncLink();
-    if (FForceInternalTrigger || FTriggerSource == TTriggerSource::Int)
+    if (FForceInternalTrigger || FTriggerSource == TTriggerSource::Int) {
         StartItem(item);
-    else if (FTriggerSource == TTriggerSource::Bus)
+    } else if (FTriggerSource == TTriggerSource::Bus) {
+        ++FRun;  // a channel may be about to start
         SetScannerState(TScannerState::Wait);
-    else
+    } else {
         ArmExternalTrigger();
+    }
 }
 
 void TScanner::StartItem(int item) {

@@ -63,6 +63,7 @@ void TScanner::OnThreadsConnected() {
     FConnected = true;
     ++FConnectionNumber;
     FTemperatureCount = 0;
+    FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());
 }
 

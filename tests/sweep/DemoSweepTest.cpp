@@ -177,6 +177,20 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
     }
 }
 
+TEST_F(DemoSweep, WaitsForTheBusAlthoughAChannelWasAboutToStart) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& first = AddChannel();
+    AddChannel();
+    scanner.RebuildScanList();
+    // The change comes between the end of the first channel and the frames of the second.
+    first.OnSweepDone.Set([&] { CallOnMain([&] { scanner.SetTriggerSource(TTriggerSource::Bus); }); });
+    scanner.SetTriggerSource(TTriggerSource::Ext);
+    ASSERT_TRUE(WaitUntil([&] { return scanner.TriggerSource() == TTriggerSource::Bus; }));
+    EXPECT_FALSE(WaitUntil([&] { return scanner.State() != TScannerState::Wait; }, 100));
+    scanner.StopSweep();
+    scanner.SetTriggerSource(TTriggerSource::Int);
+}
+
 TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
     TScanner& scanner = Engine->Scanner;
     TRange& range = AddChannel();

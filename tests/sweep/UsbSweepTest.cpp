@@ -175,8 +175,10 @@ TEST_F(UsbSweep, StartsUpAnewAfterALossInItsMiddle) {
     Scan.OnReady.Set([&] { ++ready; });
     Scan.OnNotReady.Set([&] { ++lost; });
 
+    Server.Device().SetMemory(4096, "?");  // no serial number there
     Scan.Connect();
     ASSERT_TRUE(WaitUntil([&] { return services.Loads == 1; }));
+    EXPECT_TRUE(Engine.Instrument.Device.ConnectedSerial) << "there is an instrument all the same";
     Server.Unplug();
     ASSERT_TRUE(WaitUntil([&] { return lost == 1; }));
     EXPECT_EQ(Scan.SerialNumber(), 0u);
