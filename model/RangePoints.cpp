@@ -55,9 +55,11 @@ std::vector<double> TRange::WantedFrequencies() {
     wanted.resize(static_cast<size_t>(count));
     const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
     for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = Limit(UnlimitedGridFrequency(i), lowest, highest);
-    // Rounding must not move the end.
-    if (FSettings.SweepMode != TSweepMode::VVM && FSettings.SweepMode != TSweepMode::POW)
+    // The ends are those of the channel, whatever rounding or the service grid says.
+    if (FSettings.SweepMode != TSweepMode::VVM && FSettings.SweepMode != TSweepMode::POW) {
+        wanted.front() = FSettings.MinFrequency;
         wanted.back() = FSettings.MaxFrequency;
+    }
     return wanted;
 }
 

@@ -108,8 +108,9 @@ void TRange::SetSegmentCenter(int b, double mhz) {
     const double center = Between(mhz, lower, upper);
     if (center == GetSegmentCenter(b)) return;
     const double half = std::max(std::min({GetSegmentSpan(b) * 0.5, upper - center, center - lower}), 0.0);
-    segment->Start = center - half;
-    segment->Stop = center + half;
+    // Rounding must not lead beyond the limits.
+    segment->Start = Between(center - half, lower, upper);
+    segment->Stop = Between(center + half, lower, upper);
     ChangedSegments();
 }
 
@@ -121,8 +122,8 @@ void TRange::SetSegmentSpan(int b, double mhz) {
     const double span = segment->Points == 1 ? 0 : Between(mhz, 0, std::max(upper - lower, 0.0));
     if (span == GetSegmentSpan(b)) return;
     const double center = Between(GetSegmentCenter(b), lower + span * 0.5, upper - span * 0.5);
-    segment->Start = center - span * 0.5;
-    segment->Stop = center + span * 0.5;
+    segment->Start = Between(center - span * 0.5, lower, upper);
+    segment->Stop = Between(center + span * 0.5, lower, upper);
     ChangedSegments();
 }
 

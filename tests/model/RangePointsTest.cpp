@@ -66,6 +66,12 @@ TEST(RangePoints, ServiceGridsAreThoseOfTheFactoryData) {
         channel.Range->SetSweepMode(TSweepMode::Service);
         EXPECT_NEAR(channel.Range->GridFrequency(c.Point), c.Frequency, 1e-9) << c.Model << ' ' << c.Point;
     }
+    // The ends of the list are those of the channel.
+    TChannel channel;
+    channel.Range->SetStartFrequency(0.5);
+    channel.Range->SetPoints(4);
+    channel.Range->SetSweepMode(TSweepMode::Service);
+    ExpectNear(channel.Range->Points().Frequency, {0.5, 0.35, 0.4, 1300});
 }
 
 TEST(RangePoints, StimulusLiesInTheIntervalThatBeginsAtOrBelowIt) {

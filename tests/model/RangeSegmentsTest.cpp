@@ -46,6 +46,13 @@ TEST(RangeSegments, RowsStayBetweenTheirNeighbours) {
     }
 }
 
+TEST(RangeSegments, WidestSpanIsThatOfTheAnalyzer) {
+    TChannel channel;
+    channel.Range->SetSegmentSpan(0, 1e9);
+    EXPECT_EQ(channel.Range->GetSegmentStart(0), channel.Range->GetMinFrequencyLimit());
+    EXPECT_EQ(channel.Range->GetSegmentStop(0), channel.Range->GetMaxFrequencyLimit());
+}
+
 TEST(RangeSegments, PointsShareWhatTheChannelHas) {
     TChannel channel;
     TRange& range = *channel.Range;
