@@ -5,6 +5,7 @@
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/NumericHelpers.h"
+#include "foundation/ProgramServices.h"
 #include "model/FixtParam.h"
 
 // Touchstone files, version 1, of one or two ports. Only S-parameters; the reference resistance is not looked at.
@@ -66,7 +67,7 @@ struct TData {
 bool ReadFile(const QString& name, size_t parameters, TData& data) {
     QByteArray text;
     try {
-        text = ReadRegularFile(CompleteFileName(name, DataFolder(u"FixtureSim"), u".s2p"));
+        text = ReadRegularFile(FixtureSimFileName(name));
     } catch (const TFileError&) {
         return false;
     }

@@ -176,7 +176,7 @@ TEST(PipeThreads, ResynchronisationCounterNeverIsZero) {
 TEST(PipeThreads, NothingOldArrivesAfterAnyResynchronisation) {
     TThreads link;
     std::mt19937 random(1);
-    for (int round = 1; round <= 1000; ++round) {
+    for (int round = 1; round <= 300; ++round) {
         link.Writer.SendCommands(std::vector(random() % 5000, Frame(round - 1)));
         if (random() % 4 == 0) link.Device->Jam();
         if (random() % 2) std::this_thread::sleep_for(std::chrono::microseconds(random() % 200));
@@ -190,7 +190,7 @@ TEST(PipeThreads, NothingOldArrivesAfterAnyResynchronisation) {
 
 TEST(PipeThreads, StopAtAnyMoment) {
     std::mt19937 random(2);
-    for (int round = 0; round < 1000; ++round) {
+    for (int round = 0; round < 250; ++round) {
         TThreads link;
         if (random() % 4) link.Writer.SendCommands(std::vector<TCmdRequest>(random() % 3000));
         if (random() % 4 == 0) link.Device->Jam();

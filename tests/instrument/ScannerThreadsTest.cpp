@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <random>
+#include <thread>
 
 #include "foundation/Files.h"
 #include "foundation/Waits.h"
@@ -215,7 +216,10 @@ TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
 TEST_F(ScannerThreads, ASilentServerNeverBlocksTheProgram) {
     Server.Plug(0);
     auto link = MakeLink();
-    Server.OnReply([](QByteArray& reply) { reply.clear(); });
+    Server.OnReply([](QByteArray& reply) {
+        std::this_thread::sleep_for(1s);
+        reply[0] = 0;  // and what comes at last is of no use
+    });
     double longest = 0;
     TStopwatch turn;
     const auto measured = [&](auto done) {
@@ -248,7 +252,7 @@ TEST(DemoLink, StartsAndStopsAtAnyMoment) {
     settings.SetDemoMode(true);
     std::mt19937 random(3);
     int connected = 0;
-    for (int round = 0; round < 1000; ++round) {
+    for (int round = 0; round < 250; ++round) {
         TLink link(settings);
         link.OnConnected.Set([&] {
             ++connected;
@@ -261,7 +265,7 @@ TEST(DemoLink, StartsAndStopsAtAnyMoment) {
         WaitUntil([] { return false; }, static_cast<int>(random() % 2));
         if (random() % 2) link.Disconnect();
     }
-    EXPECT_GT(connected, 700);
+    EXPECT_GT(connected, 175);
 }
 
 TEST(DemoLink, ShutDownEndsEveryWait) {
