@@ -29,23 +29,26 @@ struct UsbSweep : testing::Test {
     // What reaches the instrument from now on until everything is there that the action has sent. Without the markers
     // of a resynchronisation.
     std::vector<std::string> Sent(const std::function<void()>& action) {
-        constexpr uint32_t last = 0x12345678;
         Server.Device().TakeCommands();
         action();
         // Frames of a sweep follow in the next turn.
         QCoreApplication::sendPostedEvents();
-        Scan.SendSynthesizerRegister(last);
         std::vector<std::string> frames;
-        bool complete = false;
-        EXPECT_TRUE(WaitUntil([&] {
-            for (const TCmdRequest& frame : Server.Device().TakeCommands()) {
-                if (frame.Code() == FrameCode::SynthesizerRegister)
-                    complete = frame.U32(2) == last;
-                else if (frame.Code() != FrameCode::Resync)
-                    frames.push_back(Text(frame));
-            }
-            return complete;
-        }));
+        // The second mark leaves after the link has done with the block of the first one. What it is still busy with, a
+        // resynchronisation may send again.
+        for (const uint32_t mark : {0x12345678u, 0x12345679u}) {
+            Scan.SendSynthesizerRegister(mark);
+            bool complete = false;
+            EXPECT_TRUE(WaitUntil([&] {
+                for (const TCmdRequest& frame : Server.Device().TakeCommands()) {
+                    if (frame.Code() == FrameCode::SynthesizerRegister)
+                        complete = frame.U32(2) == mark;
+                    else if (frame.Code() != FrameCode::Resync)
+                        frames.push_back(Text(frame));
+                }
+                return complete;
+            }));
+        }
         return frames;
     }
 
