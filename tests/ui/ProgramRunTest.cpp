@@ -1,9 +1,13 @@
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <QProcess>
 #include <QTemporaryDir>
 
 #include "foundation/FastIni.h"
+#include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"
 
 using namespace Qt::StringLiterals;
@@ -29,12 +33,14 @@ struct TWholeProgram {
 // The program itself, without a display.
 class TProcess : public QProcess {
 public:
-    explicit TProcess(const QString& data) {
+    // `prepare` runs in the new process, before the program.
+    explicit TProcess(const QString& data, std::function<void()> prepare = {}) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         for (const QString& name : {u"DISPLAY"_s, u"WAYLAND_DISPLAY"_s, u"QT_QPA_PLATFORM"_s}) environment.remove(name);
         environment.insert(u"PELDO_DATA"_s, data);
         setProcessEnvironment(environment);
         setProcessChannelMode(MergedChannels);
+        if (prepare) setChildProcessModifier(std::move(prepare));
         start(QCoreApplication::applicationDirPath() + u"/PELDO"_s);
     }
     ~TProcess() override {
@@ -121,6 +127,38 @@ TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
     for (int i = 0; i < MaxChannelCount; ++i)
         EXPECT_EQ(state.ReadInteger(u"RangeView%1Range"_s.arg(i), u"NPoints"_s, 0), 16001) << i;
     EXPECT_TRUE(TFastIni(data.path() + u"/System/Setup.dat"_s).ReadBool(u"Common"_s, u"AutoSave"_s, false));
+}
+
+TEST(ProgramRun, AnotherModelRestartsItOnceAlsoWhereNothingCanBeSaved) {
+    const QTemporaryDir data;
+    TFakeUsbServer server(7);
+    WriteWholeFile(data.path() + u"/System/Setup.dat"_s,
+                   "[RemoteUSB]\r\nRemoteUSBEnable=1\r\nRemoteUSBServerPort=" + QByteArray::number(server.Port()));
+    // What both programs print; it outlasts the first.
+    std::array<int, 2> output{};
+    ASSERT_EQ(pipe2(output.data(), O_NONBLOCK), 0);
+    TProcess process(data.path(), [output] {
+        setpgid(0, 0);
+        dup2(output[1], STDOUT_FILENO);
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit noFiles{0, 0};
+        setrlimit(RLIMIT_FSIZE, &noFiles);
+    });
+    const auto group = static_cast<pid_t>(process.processId());
+    ASSERT_GT(group, 0);
+
+    QByteArray text;
+    const auto starts = [&] {
+        std::array<char, 4096> part{};
+        const ssize_t size = read(output[0], part.data(), part.size());
+        if (size > 0) text.append(part.data(), size);
+        return text.count("without a window");
+    };
+    EXPECT_TRUE(WaitUntil([&] { return starts() == 2; }));
+    EXPECT_TRUE(WaitUntil([&] { return !server.Device().TakeCommands().empty(); }));
+    EXPECT_FALSE(WaitUntil([&] { return starts() > 2; }, 1000));
+    kill(-group, SIGKILL);
+    for (const int end : output) close(end);
 }
 
 TEST(ProgramRun, DamagedSettingsDoNotKeepItFromStarting) {
