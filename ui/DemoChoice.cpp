@@ -1,6 +1,7 @@
 #include "ui/DemoChoice.h"
 
 #include <QFile>
+#include <optional>
 
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
@@ -18,9 +19,13 @@ QString SettingsFile() {
     return DataFolder(u"System") + QStringLiteral("Setup.dat");
 }
 
-QCoro::Task<bool> IsAnalyzerAttached(TWantedAnalyzer wanted) {
+// The model index of an analyzer that is attached; none when there is none.
+QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
     wanted.Route = {};  // local USB, also while the emulated analyzer is in use
-    return RunInThread([wanted] { return FindAnalyzer(wanted).has_value(); });
+    return RunInThread([wanted] {
+        const std::optional<TDevInfo> analyzer = FindAnalyzer(wanted);
+        return analyzer ? std::optional(analyzer->Row) : std::nullopt;
+    });
 }
 
 }  // namespace
@@ -35,10 +40,11 @@ QCoro::Task<bool> TDemoChoice::Decide() {
         device.DemoMode() || device.DemoLocked() || device.RemoteUSBEnable() || device.AnalyzerSerial() != 0;
     FAutomatic = FAutomatic && !chosen;
     if (!FAutomatic) co_return false;
-    const bool attached = co_await IsAnalyzerAttached(TWantedAnalyzer(device));
-    FAutomatic = !attached;
-    if (attached) co_return false;
+    const std::optional<int> model = co_await AttachedModel(TWantedAnalyzer(device));
+    FAutomatic = !model;
+    if (model) co_return false;
     FMain.Instrument.Device.SetDemoMode(true);
+    FChosen = true;
     FWatch = WatchUsb({}, [this](TUsbChange change) {
         if (change == TUsbChange::Arrived) StartTask(DeviceArrived());
     });
@@ -46,17 +52,19 @@ QCoro::Task<bool> TDemoChoice::Decide() {
 }
 
 QCoro::Task<> TDemoChoice::DeviceArrived() {
-    const bool attached = co_await IsAnalyzerAttached(TWantedAnalyzer(FMain.Instrument.Device));
-    if (!attached || !FAutomatic) co_return;
+    const std::optional<int> model = co_await AttachedModel(TWantedAnalyzer(FMain.Instrument.Device));
+    if (!model || !FAutomatic) co_return;
     FAutomatic = false;
     FWatch.reset();
     FMain.Instrument.Device.SetDemoMode(false);
+    FMain.Instrument.Device.SetModelIndex(*model);
     FMain.ProgramRun.OnNewHardware();
 }
 
 void TDemoChoice::Save() {
     TDevice& device = FMain.Instrument.Device;
-    FAutomatic = FAutomatic && device.DemoMode();
+    // The user has switched it off meanwhile.
+    if (FChosen && !device.DemoMode()) FAutomatic = false;
     if (FAutomatic) device.SetDemoMode(false);
     TFastIni ini(SettingsFile());
     ini.EraseSection(Section);

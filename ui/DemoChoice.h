@@ -25,6 +25,7 @@ private:
     QCoro::Task<> DeviceArrived();
 
     TMainModule& FMain;
-    bool FAutomatic = false;
+    bool FAutomatic = false;  // the program is free to choose
+    bool FChosen = false;     // and has chosen the emulated analyzer
     std::unique_ptr<TUsbWatch> FWatch;
 };

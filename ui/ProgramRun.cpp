@@ -232,11 +232,13 @@ void TProgramRun::OnNewHardware() {
 
 void TProgramRun::RestartForHardware() {
     const bool silent = StartOptions().RestartMessageOff;
-    if (!silent)
-        AskUser({.Text = TranslateText(QStringLiteral("New network analyzer hardware detected.")) + u'\n' +
-                         TranslateText(QStringLiteral("Restarting the program...")),
-                 .Caption = TranslateText(QStringLiteral("Warning")),
-                 .Icon = QMessageBox::Warning});
+    if (!silent) {
+        const int answer = AskUser({.Text = TranslateText(QStringLiteral("New network analyzer hardware detected.")) +
+                                            u'\n' + TranslateText(QStringLiteral("Restarting the program...")),
+                                    .Caption = TranslateText(QStringLiteral("Warning")),
+                                    .Icon = QMessageBox::Warning});
+        if (answer != QMessageBox::Ok) return;  // the program has been ended meanwhile
+    }
     // Where settings cannot be saved, the new program would find new hardware again, and so on for ever.
     qputenv("PELDO_MODEL", QByteArray::number(FMain.Instrument.Device.ModelIndex()));
     if (RestartProgramFor([] {})) return;

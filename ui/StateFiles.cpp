@@ -54,8 +54,9 @@ QString FileNameOf(const QString& name) {
 }
 
 bool IsState(const TFastIni& ini) {
-    return ini.SectionExists(Section) || ini.SectionExists(QStringLiteral("ScannerModule")) ||
-           ini.SectionExists(ChannelSection(0));
+    return std::ranges::any_of(ini.ReadSections(), [](const QString& section) {
+        return section == Section || section == u"ScannerModule" || section.startsWith(u"RangeView");
+    });
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "controls/ControlLook.h"
 #include "controls/Gauge.h"
@@ -197,13 +198,18 @@ QSize TStatusBar::minimumSizeHint() const {
     return {0, sizeHint().height()};
 }
 
+bool TStatusBar::event(QEvent* event) {
+    // The labels want another size.
+    if (event->type() == QEvent::LayoutRequest) Arrange();
+    return QFrame::event(event);
+}
+
 void TStatusBar::changeEvent(QEvent* event) {
     QFrame::changeEvent(event);
     if (event->type() != QEvent::FontChange) return;
     for (const auto* const side : {&FLeft, &FRight})
         for (TStatusPanel* const panel : *side) panel->FWidest = 0;
     updateGeometry();
-    Arrange();
 }
 
 void TStatusBar::resizeEvent(QResizeEvent*) {
@@ -215,28 +221,29 @@ void TStatusBar::Arrange() {
     int room = width() - height() - gap;
     for (const auto* const side : {&FLeft, &FRight}) {
         for (TStatusPanel* const panel : *side) {
-            const bool wanted = !panel->Text().isEmpty();
-            panel->FWidest = wanted ? std::max(panel->FWidest, panel->layout()->sizeHint().width()) : 0;
-            panel->setVisible(wanted);
-            room -= wanted ? panel->FWidest + gap : 0;
+            panel->FShown = !panel->Text().isEmpty();
+            panel->FWidest = panel->FShown ? std::max(panel->FWidest, panel->layout()->sizeHint().width()) : 0;
+            room -= panel->FShown ? panel->FWidest + gap : 0;
         }
     }
     for (TStatusPanel* const panel : {bDataTime, bSerial, bTemperature, bSweepTime, bECalState, bPowerMeter, bRefOffset,
                                       bUpdateOff, bTriggerMode}) {
         if (room >= 0) break;
-        if (panel->Text().isEmpty()) continue;
-        panel->hide();
-        room += panel->FWidest + gap;
+        if (std::exchange(panel->FShown, false)) room += panel->FWidest + gap;
     }
     int x = 0;
     const auto place = [&](QWidget* widget, int wide) {
         widget->setGeometry(x, 0, wide, height());
         x += wide + gap;
     };
+    const auto placeSide = [&](const std::vector<TStatusPanel*>& side) {
+        for (TStatusPanel* const panel : side) {
+            if (panel->FShown) place(panel, panel->FWidest);
+            panel->setVisible(panel->FShown);
+        }
+    };
     place(FActivity, height());
-    for (TStatusPanel* const panel : FLeft)
-        if (!panel->isHidden()) place(panel, panel->FWidest);
+    placeSide(FLeft);
     x += std::max(room, 0) + gap;
-    for (TStatusPanel* const panel : FRight)
-        if (!panel->isHidden()) place(panel, panel->FWidest);
+    placeSide(FRight);
 }

@@ -30,6 +30,7 @@ private:
 
     QLabel* FLabel;
     QTimer FHideTimer;
+    bool FShown = false;
     int FWidest = 0;  // a text that changes must not push its neighbours to and fro
 };
 
@@ -82,6 +83,7 @@ public:
     QSize minimumSizeHint() const override;
 
 protected:
+    bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 

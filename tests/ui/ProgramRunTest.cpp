@@ -102,6 +102,8 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
     EXPECT_TRUE(process.Started());
     process.Signal(SIGTERM);
     EXPECT_TRUE(process.EndsWell());
+    // Nobody has chosen anything yet.
+    EXPECT_TRUE(TFastIni(data.path() + u"/System/Setup.dat"_s).ReadBool(u"DemoMode"_s, u"Automatic"_s, false));
 }
 
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
