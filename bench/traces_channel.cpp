@@ -47,7 +47,7 @@ void ReferenceStorePoint(benchmark::State& state) {
     TRange& range = Model().Range;
     int i = 0;
     for (auto _ : state) {
-        range.SetPointResult(0, 0, 0.5, i);
+        range.SetPointResult(1, 0, 0.5, i);  // not what the trace shows
         i = (i + 1) % Count;
     }
 }

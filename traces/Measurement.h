@@ -9,12 +9,12 @@
 
 #include "foundation/ComplexMaths.h"
 #include "foundation/FObject.h"
+#include "traces/FrequencyGrid.h"
 #include "traces/LimitLine.h"
 #include "traces/MarkerList.h"
 #include "traces/MemoryList.h"
 #include "traces/PeakLimit.h"
 #include "traces/RippleLine.h"
-#include "traces/TimeTransform.h"
 #include "traces/TraceCurve.h"
 #include "traces/TraceFormat.h"
 #include "traces/TraceMath.h"

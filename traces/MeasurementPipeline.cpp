@@ -10,6 +10,7 @@
 #include "traces/Setters.h"
 #include "traces/Smoothing.h"
 #include "traces/TimeGate.h"
+#include "traces/TimeTransform.h"
 
 // From the points of the channel to what the trace shows, in five steps: the measured value, gate and transform,
 // format, smoothing, hold. While a sweep runs a point costs its first step only; a repaint or a reader takes the new

@@ -124,7 +124,9 @@ std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchT
     const auto next = [&](const auto& places, TSide side) {
         return NextPlace(places, side, axis.Fraction(marker.Argument()), fraction);
     };
-    const auto peaks = [&] { return curve.Peaks(marker.PeakExcursion(), marker.PeakPolarity(), part); };
+    const auto peaks = [&]() -> const std::vector<int>& {
+        return curve.Peaks(marker.PeakExcursion(), marker.PeakPolarity(), part);
+    };
     const auto crossings = [&] {
         return curve.Crossings(marker.TargetValue(), marker.TargetTrans(), LongestStep(), part);
     };
@@ -142,7 +144,7 @@ std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchT
             place = next(peaks(), TSide::Nearest);
             break;
         case TSearchType::MaxPeak: {
-            const std::vector<int> all = peaks();
+            const std::vector<int>& all = peaks();
             if (const int* const point = ExtremePoint(curve, all, marker.PeakPolarity() == TPolarity::Negative))
                 place = *point;
             break;

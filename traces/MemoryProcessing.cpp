@@ -5,6 +5,7 @@
 #include "traces/MemoryTrace.h"
 #include "traces/Smoothing.h"
 #include "traces/TimeGate.h"
+#include "traces/TimeTransform.h"
 
 // A memory goes through the steps of its trace, without data math and hold. Its own are the settings that it froze; the
 // others are those of the trace at this moment.
