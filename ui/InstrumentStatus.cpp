@@ -1,6 +1,7 @@
 #include "ui/InstrumentStatus.h"
 
 #include "foundation/Errors.h"
+#include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
@@ -31,7 +32,7 @@ void TInstrumentStatus::ShowConnection() {
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Standby")), true);
     else
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Ready")));
-    bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
+    if (IsServiceBuild) bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
     bar.ShowTemperature();
 }
 

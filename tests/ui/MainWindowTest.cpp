@@ -92,30 +92,44 @@ TEST(MainWindow, ARemoteClientLocksTheScreen) {
     EXPECT_TRUE(window.plGraphArea->isEnabled());
 }
 
-TEST(MainWindow, EscapeEndsAWaitAndOnlyThen) {
+// Waits for a sweep that takes long.
+QCoro::Task<> MeasureSweep(TSweepWait& wait, std::optional<bool>& measured) {
+    const bool result = co_await wait.Wait(u"Open"_s, false);
+    measured = result;
+}
+
+TEST(MainWindow, EscapeEndsAWait) {
+    std::optional<bool> measured;
     TRunningProgram program;
     program.Range.SetPoints(16001);
-    std::optional<bool> measured;
-    StartTask([](TSweepWait& wait, std::optional<bool>& result) -> QCoro::Task<> {
-        const bool done = co_await wait.Wait(u"Open"_s, false);
-        result = done;
-    }(program.Module.Wait, measured));
+    StartTask(MeasureSweep(program.Module.Wait, measured));
     EXPECT_TRUE(program.Module.Wait.IsWaiting());
     QTest::keyClick(program.Window.windowHandle(), Qt::Key_Escape);
     EXPECT_TRUE(WaitUntil([&] { return measured.has_value(); }));
-    EXPECT_FALSE(*measured);
+    EXPECT_EQ(measured, false);
+}
+
+TEST(MainWindow, AWaitEndsWithTheProgram) {
+    std::optional<bool> measured;
+    {
+        TRunningProgram program;
+        program.Range.SetPoints(16001);
+        StartTask(MeasureSweep(program.Module.Wait, measured));
+    }
+    EXPECT_EQ(measured, false);
 }
 
 TEST(StatusBar, WarningsAndReadinessStayInANarrowWindow) {
     TRunningProgram program;
     TStatusBar& bar = *program.Window.BottomBar;
     bar.ShowPanel(*bar.bCorrectionOff, u"Correction Off"_s, true);
+    bar.ShowPanel(*bar.bSystemCorrectionOff, u"System Correction Off"_s, true);
     bar.ShowPanel(*bar.bDataTime, u"25.12.2026 12:00"_s);
     const auto fits = [&](const TStatusPanel* panel) {
         return panel->isVisible() && panel->geometry().right() < bar.width();
     };
     program.Window.resize(1000, 600);
-    EXPECT_TRUE(fits(bar.bDataTime) && fits(bar.bCorrectionOff) && fits(bar.bReady) && fits(bar.bSerial));
+    EXPECT_TRUE(fits(bar.bDataTime) && fits(bar.bCorrectionOff) && fits(bar.bReady));
     program.Window.resize(program.Window.minimumSizeHint());
     EXPECT_TRUE(fits(bar.bCorrectionOff) && fits(bar.bReady));
     EXPECT_FALSE(bar.bDataTime->isVisible());
