@@ -44,7 +44,7 @@ TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
     pnLeftFrame = splitter;
     plGraphArea = new QWidget;
     plGraphArea->setObjectName(QStringLiteral("plGraphArea"));
-    plGraphArea->setMinimumSize(200, 120);
+    plGraphArea->setMinimumSize(320, 200);
     plGraphArea->installEventFilter(this);
     SetGround(*plGraphArea, QPalette::Window);
     Cellar = new QStackedWidget;

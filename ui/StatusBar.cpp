@@ -218,7 +218,7 @@ void TStatusBar::resizeEvent(QResizeEvent*) {
 
 void TStatusBar::Arrange() {
     constexpr int gap = 1;
-    int room = width() - height() - gap;
+    int room = width() - height();
     for (const auto* const side : {&FLeft, &FRight}) {
         for (TStatusPanel* const panel : *side) {
             panel->FShown = !panel->Text().isEmpty();
@@ -231,19 +231,15 @@ void TStatusBar::Arrange() {
         if (room >= 0) break;
         if (std::exchange(panel->FShown, false)) room += panel->FWidest + gap;
     }
-    int x = 0;
-    const auto place = [&](QWidget* widget, int wide) {
-        widget->setGeometry(x, 0, wide, height());
-        x += wide + gap;
-    };
-    const auto placeSide = [&](const std::vector<TStatusPanel*>& side) {
+    const auto place = [&](const std::vector<TStatusPanel*>& side, int x) {
         for (TStatusPanel* const panel : side) {
-            if (panel->FShown) place(panel, panel->FWidest);
+            if (panel->FShown) panel->setGeometry(x, 0, panel->FWidest, height());
             panel->setVisible(panel->FShown);
+            x += panel->FShown ? panel->FWidest + gap : 0;
         }
+        return x;
     };
-    place(FActivity, height());
-    placeSide(FLeft);
-    x += std::max(room, 0) + gap;
-    placeSide(FRight);
+    FActivity->setGeometry(0, 0, height(), height());
+    const int left = place(FLeft, height() + gap);
+    place(FRight, left + room);
 }
