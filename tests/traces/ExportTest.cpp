@@ -111,3 +111,26 @@ TEST(Exports, WriteProcessedParametersOnRequest) {
     EXPECT_LE(std::abs(s.S11 - TComplex(0, -1)), 1e-8);
     EXPECT_LE(std::abs(s.S21 + 0.1), 1e-8);
 }
+
+// Ports 3 and 4 of a four-port analyzer only receive.
+TEST(Exports, WriteNothingWhereAFourPortAnalyzerHasNoSource) {
+    TModel model(7);
+    model.Range.SetPoints(2);
+    for (int i = 0; i < 2; ++i) {
+        model.Range.SetPointResult(0, 0, 0.5, i);
+        model.Range.SetPointResult(2, 0, 0.25, i);
+        model.Range.SetPointResult(1, 1, 0.125, i);
+    }
+    const QTemporaryDir folder;
+    const QString name = folder.filePath(u"filter"_s);
+    const auto line = [&](const QString& extension, int i) { return ReadRegularFile(name + extension).split('\n')[i]; };
+    model.Trace.SetParameterByName(u"S31"_s);
+    model.Trace.SaveTouchstone(name, {.TouchType = 1, .TouchFormat = 1});
+    EXPECT_EQ(line(u".s2p"_s, 5).mid(14),
+              "\t 5.00000000E-01\t 0.00000000E+00\t 2.50000000E-01\t 0.00000000E+00"
+              "\t 1.00000000E-10\t 0.00000000E+00\t 1.00000000E-10\t 0.00000000E+00\r");
+    model.Trace.SetParameterByName(u"S22"_s);
+    model.Trace.SaveTouchstone(name, {});
+    EXPECT_TRUE(line(u".s1p"_s, 3).contains("S22: Re/Im"));
+    EXPECT_EQ(line(u".s1p"_s, 5).mid(14), "\t 1.25000000E-01\t 0.00000000E+00\r");
+}
