@@ -27,7 +27,7 @@ public:
     bool MarkerExists(int number) const noexcept { return FindMarker(number) != nullptr; }
     TMarker* FindMarker(int number) const noexcept;  // null when there is none
     TMarker* GetReferenceMarker() const noexcept { return FindMarker(ReferenceMarkerNumber); }
-    TMarker* GetActiveMarker() const noexcept { return FindMarker(FActiveMarker); }
+    TMarker* GetActiveMarker() const noexcept { return FindMarker(GetActiveMarkerIndex()); }
     int ActiveMarker() const noexcept { return FActiveMarker; }
     int GetActiveMarkerIndex() const noexcept;
     void SetActiveMarker(int number);

@@ -274,8 +274,10 @@ TEST_F(Markers, CoupledTracesOfOneDomainHaveTheSameMarkers) {
     EXPECT_EQ(inTime.Markers().GetCount(), 0);
     List.DeleteActiveMarker();
     EXPECT_EQ(second.Markers().GetCount(), 1);
+    List.DeleteActiveMarker();
     List.SetReferenceEnabled(true);
     EXPECT_TRUE(second.Markers().EnableReference());
+    EXPECT_EQ(second.Markers().GetActiveMarker(), second.Markers().GetReferenceMarker());
     List.SetReferenceEnabled(false);
     EXPECT_FALSE(second.Markers().EnableReference());
 }
