@@ -8,15 +8,9 @@
 
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/EmiStringGrid.h"
-#include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlEditButton.h"
-#include "instrument/Instrument.h"
-#include "model/CalKits.h"
-#include "sweep/ScannerModule.h"
-#include "tests/support/Support.h"
-#include "traces/Measurement.h"
-#include "ui/MainModule.h"
+#include "tests/ui/Program.h"
 
 using namespace Qt::StringLiterals;
 
@@ -25,15 +19,13 @@ namespace {
 constexpr int TwoPortModel = 0;
 constexpr int FourPortModel = 7;
 
-// The program with its window. Only the first of a process measures: at its end all waits are over for good.
-struct TProgram {
-    explicit TProgram(int modelIndex = TwoPortModel) : Instrument(modelIndex) {
-        Instrument.Device.SetDemoMode(true);
-        Main.ViewProperties.ResetDefaults();  // the program before has saved its own
-        Main.ProgramRun.Start();
+struct TProgram : TRunningProgram {
+    explicit TProgram(int modelIndex = TwoPortModel) : TRunningProgram(modelIndex) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
+        Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
+        Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
+        Main.KeyRefresh.AddViewSection(LastStep, [this] { ++Refreshed; });
     }
-    ~TProgram() { Main.ProgramRun.FinalizeMainWindow(); }
 
     TVxlSpeedButton& Key(const QString& name) { return Keys.Key(name); }
     void Press(const QString& name) {
@@ -51,20 +43,25 @@ struct TProgram {
         QTest::keyClicks(QApplication::focusWidget(), text);
         if (!text.back().isLetter()) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     }
-    void Refresh() { QTest::qWait(100); }
+    // All keys show what the model holds now.
+    void Refresh() {
+        Refreshed = 0;
+        Main.KeyRefresh.RequestScannerRefresh();
+        Main.KeyRefresh.RequestRangeRefresh();
+        Main.KeyRefresh.RequestViewRefresh();
+        EXPECT_TRUE(WaitUntil([&] { return Refreshed >= 3; }));
+    }
 
     const TRangeSettings& Range() { return Channels.ActiveRange().Settings(); }
     const TTraceSettings& Trace() { return Channels.ActiveTrace().Settings(); }
     TMarkerList& Markers() { return Channels.ActiveMarkerList(); }
 
-    TLangModule LangModule;
-    TInstrument Instrument;
-    TCalKitsModule CalKits{Instrument};
-    TScannerModule ScannerModule{CalKits};
-    TChannels Channels{ScannerModule};
-    TMainModule Main{LangModule, Channels};
-    TMainFrm& Window = Main.MainFrm;
+    TScannerModule& ScannerModule = Module;
     TKeyTables& Keys = Window.Keys;
+
+private:
+    static constexpr int LastStep = 1000;
+    int Refreshed = 0;
 };
 
 }  // namespace

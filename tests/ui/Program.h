@@ -14,6 +14,7 @@ struct TRunningProgram : TModel {
         ProgramFinalizing = false;  // that was the one before
         QDir(DataFolder()).removeRecursively();
         Instrument.Device.SetDemoMode(true);
+        Main.ViewProperties.ResetDefaults();
         Main.ProgramRun.Start();
         EXPECT_TRUE(WaitUntil([&] { return Main.InstrumentStatus.InstrumentReady(); }));
     }
