@@ -1,9 +1,11 @@
 #include "foundation/Files.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -14,6 +16,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -162,6 +165,18 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit) {
     return content;
 }
 
+// A program that was killed while it saved leaves its unfinished file, as large as the one that was meant.
+static void RemoveUnfinished(const QString& folder) {
+    // Younger ones may be in the hands of another computer.
+    const QDateTime old = QDateTime::currentDateTime().addSecs(-3600);
+    const QFileInfoList files = QDir(folder).entryInfoList({QStringLiteral(".save-*")}, QDir::Files | QDir::Hidden);
+    for (const QFileInfo& file : files) {
+        int process = 0;
+        if (std::sscanf(file.fileName().toLatin1().constData(), ".save-%d-", &process) != 1 || process <= 0) continue;
+        if (kill(process, 0) != 0 && errno == ESRCH && file.lastModified() < old) QFile::remove(file.filePath());
+    }
+}
+
 void WriteWholeFile(const QString& path, QByteArrayView content) {
     QByteArray place = SystemPath(CannotCreate, path);
     // A link keeps its place: what it names is written.
@@ -203,6 +218,7 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     if (fsync(file.Value()) != 0) fail(errno);
     if (!file.Close()) fail(errno);
     if (rename(beside.constData(), place.constData()) != 0) fail(errno);
+    RemoveUnfinished(QFileInfo(path).path());
 }
 
 QString DecodeText(QByteArrayView bytes) {

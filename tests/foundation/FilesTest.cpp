@@ -75,6 +75,19 @@ TEST_F(Files, SavingKeepsLinksAndRights) {
     EXPECT_THROW(WriteWholeFile(file + QStringLiteral("/below"), "x"), TFileError) << "a file is no folder";
 }
 
+TEST_F(Files, SavingClearsAwayWhatAKilledProgramLeft) {
+    const QString left = DataFolder() + QStringLiteral(".save-2147483647-1");
+    const QString ours = DataFolder() + QStringLiteral(".save-%1-999").arg(QCoreApplication::applicationPid());
+    for (const QString& name : {left, ours}) {
+        QFile file(name);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+    }
+    WriteWholeFile(DataFolder() + QStringLiteral("new"), "x");
+    EXPECT_FALSE(QFile::exists(left));
+    EXPECT_TRUE(QFile::exists(ours)) << "its program runs";
+}
+
 TEST(Text, IsDecodedByMarkByContentOrAsCodePage) {
     const QString text = QStringLiteral("Ёж №1 – 5°");
     EXPECT_EQ(DecodeText(text.toUtf8()), text);
