@@ -73,7 +73,6 @@ void TProgramRun::Start() {
 }
 
 void TProgramRun::DelayCreateView() {
-    GuardedEvent([this] { StartTask(FMain.Instrument.SyntZM4800.BuildTables()); });
     GuardedEvent([this] { FMain.MainFrm.CreateChannelWindows(); });
     ConnectEvents();
     GuardedEvent([this] {
@@ -95,9 +94,12 @@ void TProgramRun::DelayCreateView() {
 
 QCoro::Task<> TProgramRun::Connect() {
     FMain.MainFrm.BottomBar->StartClock();
+    // The analyzer is ready when it can measure: without the tables there is no frequency that it could be set to.
+    const QCoro::Task<> tables = FMain.Instrument.SyntZM4800.BuildTables();
     const bool demo = co_await FDemo.Decide();
     if (demo) FMain.MainFrm.UpdateCaption();
     if (demo && !FMain.Instrument.Device.AutoSave) ShowFilter(FMain.Channels.ActiveTraceList());
+    co_await tables;
     FMain.ScannerModule.Scanner.Connect();
 }
 
