@@ -33,7 +33,10 @@ bool TDeviceFramework::Start(uint16_t port) {
 
 void TDeviceFramework::Stop() {
     FServer.close();
-    for (const auto& session : std::exchange(FSessions, {})) session->Close();
+    for (const auto& session : std::exchange(FSessions, {})) {
+        session->OnEnd.Clear();  // what runs for a client may outlive the server
+        session->Close();
+    }
 }
 
 void TDeviceFramework::OnClientConnect(int socket) {

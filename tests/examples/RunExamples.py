@@ -49,7 +49,8 @@ def main():
 
             answers = run("ask.py", port, "SENS:SWE:POIN 11;POIN?", "TRIG:STAT?", "SYST:TERM").splitlines()
             assert answers == ["11", "WAIT"], answers
-            assert program.wait(timeout=60) == 0, "The program does not end well"
+            result = program.wait(timeout=60)
+            assert result == 0, f"The program ends with {result}"
         finally:
             program.kill()
 

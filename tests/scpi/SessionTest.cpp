@@ -160,6 +160,18 @@ TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {
     }
 }
 
+TEST_F(Session, ACommandMayEndAfterTheServer) {
+    auto server = std::make_unique<TDeviceFramework>(Program);
+    ASSERT_TRUE(server->Start(0));
+    TClient client(server->Port());
+    ASSERT_TRUE(WaitUntil([&] { return !server->Sessions().empty(); }));
+    const std::weak_ptr<TDeviceFunctions> session = server->Sessions().back();
+    session.lock()->BeginOperation();
+    EXPECT_EQ(client.Ask("*ESE?;*WAI;*ESE?"), "0");
+    server.reset();
+    EXPECT_TRUE(WaitUntil([&] { return session.expired(); }));
+}
+
 TEST_F(Session, AClientThatHasNothingMoreToSendGetsAllItsAnswers) {
     TClient client(Server.Port());
     std::string queries;
