@@ -40,7 +40,7 @@ void TMemoryTrace::ApplyGatingAndTransform() const {
 }
 
 void TMemoryTrace::FormatAll() const {
-    FFormattedValues.resize(FValues.size());
+    FFormattedValues.resize(static_cast<size_t>(PointCount()));
     std::vector<double> frequencies;
     if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL && FTrace.AxisUnit() == TTraceAxis::TUnit::MHz)
         for (int i = 0; i < PointCount(); ++i) frequencies.push_back(FMemoRange.GetPointFrequency(i));
@@ -50,7 +50,7 @@ void TMemoryTrace::FormatAll() const {
 
 void TMemoryTrace::SmoothAll() const {
     const int reach = FSettings.Smoothing ? SmoothingReach(PointCount(), FSettings.SmoAperture) : 0;
-    FDisplayedValues.resize(reach > 0 ? FValues.size() : 0);
+    FDisplayedValues.resize(reach > 0 ? FFormattedValues.size() : 0);
     if (reach > 0)
         SmoothPairs(FTrace.Settings().TraceFormat, reach, FFormattedValues, FDisplayedValues, 0, PointCount() - 1);
 }

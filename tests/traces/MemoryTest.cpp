@@ -138,6 +138,21 @@ TEST(Memories, KeepWhatAClientSentWhateverTheOffsetsOfTheirTime) {
     for (int i = 0; i < 10; ++i) EXPECT_NEAR(memory.GetFormattedValue(i), 0.1, 1e-12);
 }
 
+// The memory of a logarithmic sweep cannot be transformed with its trace.
+TEST(Memories, TakeDataAlsoWhereTheyShowNothing) {
+    TModel model;
+    model.SetTenPoints();
+    model.Range.SetSweepMode(TSweepMode::LOG);
+    model.Trace.Memories().MemorizeData();
+    model.Range.SetSweepMode(TSweepMode::LIN);
+    model.Trace.SetTransformOn(true);
+    TMemoryTrace& memory = *model.Trace.Memories().GetActive();
+    memory.SetSData(TComplexVector(10, 0.1));
+    EXPECT_NEAR(memory.GetFormattedValue(9), -20, 1e-9);
+    memory.SetFData(TComplexVector(10, -3));
+    EXPECT_EQ(memory.GetFormattedValue(9), -3);
+}
+
 TEST(Memories, FollowTheImpedancesOfTheirTrace) {
     TModel model;
     model.SetTenPoints();
