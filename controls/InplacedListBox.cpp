@@ -4,12 +4,29 @@
 #include <QListWidget>
 #include <QScreen>
 #include <QScrollBar>
+#include <QStyledItemDelegate>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <algorithm>
 
 #include "controls/ControlLook.h"
 #include "foundation/Errors.h"
+
+namespace {
+
+// The list marks its first item as soon as it has the keyboard. Here only a chosen one stands out.
+class TItemLook : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->state.setFlag(QStyle::State_HasFocus, false);
+    }
+};
+
+}  // namespace
 
 TInplacedListBox::TInplacedListBox(QWidget* owner, std::function<void(int index)> onSelect, const QColor& text,
                                    const QColor& background, int minimumWidth, int top, int left)
@@ -32,6 +49,7 @@ TInplacedListBox::TInplacedListBox(QWidget* owner, std::function<void(int index)
     FList->setFrameShape(QFrame::NoFrame);
     FList->setMouseTracking(true);
     FList->setUniformItemSizes(true);
+    FList->setItemDelegate(new TItemLook(FList));
     FList->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     FList->installEventFilter(this);
     auto* const layout = new QVBoxLayout(this);

@@ -239,8 +239,8 @@ void TDrawingPlane::PaintGraph(const TSubView& graph) {
     PaintTraceTitles(graph);
     PaintChartLabels(graph);
     PaintHandles(graph);
-    PaintDragReadout(graph);
     PaintMarkers(graph);
+    PaintDragReadout(graph);
     PaintPointerReadout(graph);
     PaintFailSign(graph);
 }
@@ -286,7 +286,7 @@ QString TDrawingPlane::Description() const {
         lines += TitleLine(trace);
         ForEachMarker(trace.Markers(), [&](const TMarker& marker) {
             lines += QString::number(marker.Number() + 1) + u' ' + StimulusLabel(trace, marker.GetArgumentText()) +
-                     u' ' + marker.GetValueText();
+                     u' ' + MarkerReading(trace, marker);
         });
     });
     for (int i = 0; i < FView.GraphCount(); ++i) lines += Failures(FView.SubView(i));

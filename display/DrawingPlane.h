@@ -189,6 +189,8 @@ private:
         bool Below;
     };
     TFlagPlace PaintFlag(TMeasurement& trace, const TMarker& marker, const TFlag& flag);
+    bool IsActive(const TMeasurement& trace, const TMarker& marker) const noexcept;
+    void PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color);
     void LayoutTick(const TMeasurement& trace, TMarker& marker) const;
     struct TTableLine;
     std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;

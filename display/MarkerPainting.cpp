@@ -50,7 +50,17 @@ const TMemoryTrace* MarkedMemory(const TMeasurement& trace) {
     return memory && memory->IsStimulusSuitable() ? memory : nullptr;
 }
 
+// Whether the sweep has come to the marker.
+bool IsMeasured(const TMeasurement& trace, const TMarker& marker) {
+    const int before = trace.FindStimulusIndex(marker.Argument());
+    return trace.IsMeasured(before) && trace.IsMeasured(std::min(before + 1, trace.PointCount() - 1));
+}
+
 }  // namespace
+
+QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {
+    return IsMeasured(trace, marker) ? marker.GetValueText() : QStringLiteral("--");
+}
 
 // A number over a triangle that points down at the trace; below it, pointing up, where there is no room above. Another
 // triangle marks the stimulus at the lower edge.
@@ -85,20 +95,25 @@ TDrawingPlane::TFlagPlace TDrawingPlane::PaintFlag(TMeasurement& trace, const TM
         FFlagLabels.push_back(label);
         if (plot.contains(label)) DrawText(label.left(), label.top(), text, flag.Color);
     }
-    const bool active =
-        marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &FView.TraceList().Active();
     const int half = FCharWidth / 2 + 1;
     const int tip = below ? top + 1 : BottomOf(place) - 1;
     const int base = top + FLineHeight;
-    DrawPolygon(QPolygon({{point.x() - half, base}, {point.x() + half, base}, {point.x(), tip}}), flag.Color, active);
-    if (flag.Tick && !nearBottom) {
-        const QRect& tick = marker.TickRect;
-        DrawPolygon(QPolygon({{tick.left(), BottomOf(tick)},
-                              {tick.left() + tick.width() / 2, tick.top()},
-                              {RightOf(tick), BottomOf(tick)}}),
-                    flag.Color, active);
-    }
+    DrawPolygon(QPolygon({{point.x() - half, base}, {point.x() + half, base}, {point.x(), tip}}), flag.Color,
+                IsActive(trace, marker));
+    if (flag.Tick && !nearBottom) PaintTick(trace, marker, flag.Color);
     return {place, below};
+}
+
+bool TDrawingPlane::IsActive(const TMeasurement& trace, const TMarker& marker) const noexcept {
+    return marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &FView.TraceList().Active();
+}
+
+void TDrawingPlane::PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) {
+    const QRect& tick = marker.TickRect;
+    DrawPolygon(QPolygon({{tick.left(), BottomOf(tick)},
+                          {tick.left() + tick.width() / 2, tick.top()},
+                          {RightOf(tick), BottomOf(tick)}}),
+                color, IsActive(trace, marker));
 }
 
 void TDrawingPlane::LayoutTick(const TMeasurement& trace, TMarker& marker) const {
@@ -111,10 +126,14 @@ void TDrawingPlane::LayoutTick(const TMeasurement& trace, TMarker& marker) const
 void TDrawingPlane::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!ShowsData(trace)) return;
     LayoutTick(trace, marker);
-    const TFlagPlace place =
-        PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), ColorOf(FLook.Marker, trace), true, {}});
-    marker.FlagRect = place.Rect;
-    marker.LabelBelow = place.Below;
+    const TColor color = ColorOf(FLook.Marker, trace);
+    if (IsMeasured(trace, marker)) {
+        const TFlagPlace place = PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), color, true, {}});
+        marker.FlagRect = place.Rect;
+        marker.LabelBelow = place.Below;
+    } else {
+        PaintTick(trace, marker, color);
+    }
     if (!marker.SearchRangeOn()) return;
     const TSubView& graph = GraphOf(trace);
     for (const double edge : {marker.SearchStart(), marker.SearchStop()})
@@ -153,7 +172,6 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
     const bool showsData = ShowsData(trace);
     const bool memory = MarkedMemory(trace) != nullptr;
     const TColor color = showsData ? ColorOf(FLook.Marker, trace) : ColorOf(FLook.MarkerAux, trace);
-    const bool active = &trace == &FView.TraceList().Active();
 
     const int numberWidth = numbers ? (markers.EnableReference() ? 4 : 3) : 0;
     std::vector<TTableLine> lines;
@@ -164,7 +182,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
             const bool reference = marker.Number() == ReferenceMarkerNumber;
             const QString number =
                 (markers.EnableReference() && !reference ? QStringLiteral("^") : QString()) + NumberOf(marker.Number());
-            line.Texts.push_back({0, number, color, active && marker.Number() == markers.GetActiveMarkerIndex()});
+            line.Texts.push_back({0, number, color, IsActive(trace, marker)});
         }
         if (stimuli) {
             const QString stimulus = StimulusLabel(trace, marker.GetArgumentText());
@@ -180,7 +198,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
             lines[i].Texts.push_back({column, text, textColor});
             column += static_cast<int>(text.size()) + 1;
         };
-        if (showsData) add(marker.GetValueText(), color);
+        if (showsData) add(MarkerReading(trace, marker), color);
         if (memory) add(marker.GetMemoryValueText(), ColorOf(FLook.MarkerAux, trace));
         ++i;
     });
@@ -290,8 +308,15 @@ std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace,
                       std::max(std::min(place.y(), BottomOf(plot) - size.height()), plot.top() + 1));
     };
     if (FPressed && FForScreen) return inside(markers.AnnotationRect.topLeft());  // while it is dragged
-    const QPoint wanted = inside({plot.left() + ToInt(markers.XPosition() * 0.01 * (plot.width() - size.width())),
-                                  plot.top() + ToInt(markers.YPosition() * 0.01 * (plot.height() - size.height()))});
+    QPoint wanted = inside({plot.left() + ToInt(markers.XPosition() * 0.01 * (plot.width() - size.width())),
+                            plot.top() + ToInt(markers.YPosition() * 0.01 * (plot.height() - size.height()))});
+    // A table that nobody has moved leaves a round chart free when there is room beside it.
+    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0) {
+        const TChartSquare chart(plot);
+        const QPoint corner = inside(plot.topLeft());
+        const QPoint nearest = corner + QPoint(size.width(), size.height()) - chart.Centre;
+        if (std::hypot(std::min(nearest.x(), 0), std::min(nearest.y(), 0)) > chart.Radius) wanted = corner;
+    }
     const auto isFree = [&](QPoint place) {
         if (!plot.contains(QRect(place, size))) return false;
         for (int i = 0; i < position; ++i)

@@ -38,3 +38,6 @@ inline TMarker* FindMarker(const TRangeView& view, uint64_t traceId, uint64_t ma
         });
     return found;
 }
+
+// What a marker reads on its trace; no number before a sweep has come there.
+QString MarkerReading(const TMeasurement& trace, const TMarker& marker);

@@ -206,6 +206,7 @@ public:
 
     // Values as shown.
     int PointCount() const;
+    bool IsMeasured(int i) const;  // false where the first sweep after a change of the stimulus has yet to come
     double GetStimulusValue(int i) const;
     double GetDisplayValue(int i) const;
     TComplex GetDisplayPoint(int i) const;  // pair

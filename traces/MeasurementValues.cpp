@@ -129,6 +129,12 @@ TComplex TMeasurement::GetDisplayPoint(int i) const {
     return i >= 0 && i < static_cast<int>(values.size()) ? values[static_cast<size_t>(i)] : 0;
 }
 
+bool TMeasurement::IsMeasured(int i) const {
+    constexpr double NoReading = 1.001e-10;  // the magnitude of a point without a reading, rounded up
+    return SweepComplete() || FSettings.EnableTransform ||
+           std::norm(Values()[static_cast<size_t>(i)]) > NoReading * NoReading;
+}
+
 int TMeasurement::FindStimulusIndex(double x) const {
     return FindStimulus(PointCount(), x, [this](int i) { return GetStimulusValue(i); });
 }

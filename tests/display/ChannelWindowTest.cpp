@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QPainter>
 #include <thread>
 
@@ -74,6 +75,43 @@ TEST(ChannelWindow, TracesAreWhereTheirValuesAre) {
             for (int dy = -1; dy <= 1; ++dy) found += qGreen(image.pixel(x + dx, y + dy)) > qGreen(color) / 2;
         EXPECT_GE(found, 2) << place;
     }
+}
+
+// After a change of the stimulus nothing is shown that was not measured.
+TEST(ChannelWindow, FirstSweepIsShownAsFarAsItHasCome) {
+    TWindow window;
+    for (const double place : {0.25, 0.75}) {
+        window.Trace.Markers().AddMarker();
+        window.Trace.Markers().GetActiveMarker()->SetRelativeX(place);
+    }
+    const auto columnsWithTrace = [&](double from, double to) {
+        window.Paint();
+        const QRect plot = window.View.SubView(0).PlotRect;
+        const QPoint corner = window.Box.mapTo(&window.Window, plot.topLeft());
+        const QRect part(corner.x() + ToInt(from * plot.width()), corner.y() + plot.height() / 3,
+                         ToInt((to - from) * plot.width()), plot.height() / 2);
+        return Count(window.Picture.copy(part), window.Properties.MainColor(0)) > 0;
+    };
+    const auto reads = [&](const char* text) {
+        return QAccessible::queryAccessibleInterface(&window.Box)
+            ->text(QAccessible::Description)
+            .contains(QLatin1String(text));
+    };
+    EXPECT_TRUE(columnsWithTrace(0.55, 0.9));
+    EXPECT_FALSE(reads("--"));
+
+    window.Range.SetStartFrequency(200);
+    for (int i = 0; i <= 100; ++i) {
+        window.Range.SetPointCorrectedValue(0, 0, 0.5, i);
+        window.Range.FinishPoint(0, i);
+    }
+    EXPECT_TRUE(columnsWithTrace(0.1, 0.45));
+    EXPECT_FALSE(columnsWithTrace(0.55, 0.9));
+    EXPECT_TRUE(reads("350.0000 MHz -6.0206 dB")) << "a marker that the sweep has passed";
+    EXPECT_TRUE(reads("850.0000 MHz --"));
+    window.Measure();
+    EXPECT_TRUE(columnsWithTrace(0.55, 0.9));
+    EXPECT_FALSE(reads("--"));
 }
 
 // Still pictures are made anew only when what they show differs.
