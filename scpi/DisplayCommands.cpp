@@ -25,17 +25,11 @@ TMarkerList& MarkersOf(TDeviceFunctions& session) {
     return TraceOf(session).Markers();
 }
 template <auto F>
-void OfChannels(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, ChannelsOf);
-}
+constexpr auto OfChannels = Of<ChannelsOf, F>;
 template <auto F>
-void OfProperties(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, PropertiesOf);
-}
+constexpr auto OfProperties = Of<PropertiesOf, F>;
 template <auto F>
-void OfMarkers(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, MarkersOf);
-}
+constexpr auto OfMarkers = Of<MarkersOf, F>;
 
 // A trace of some channel, but its colours serve all of them.
 using TTraceColourGetter = TColor (TViewProperties::*)(int) const noexcept;

@@ -114,27 +114,20 @@ void Run(TDeviceFunctions& session, O (*find)(TDeviceFunctions&)) {
 
 }  // namespace Handlers
 
-template <auto F>
-void OfChannel(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, ChannelOf);
+// `Find` makes of the header the object that the function gets.
+template <auto Find, auto F>
+void Of(TDeviceFunctions& session) {
+    Handlers::Run<F>(session, Find);
 }
 template <auto F>
-void OfActiveTrace(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, ActiveTraceOf);
-}
+constexpr auto OfChannel = Of<ChannelOf, F>;
 template <auto F>
-void OfTrace(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, TraceOf);
-}
+constexpr auto OfActiveTrace = Of<ActiveTraceOf, F>;
 template <auto F>
-void OfRange(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, RangeOf);
-}
+constexpr auto OfTrace = Of<TraceOf, F>;
 template <auto F>
-void OfProgram(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, ProgramOf);
-}
+constexpr auto OfRange = Of<RangeOf, F>;
 template <auto F>
-void OfScanner(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, ScannerOf);
-}
+constexpr auto OfProgram = Of<ProgramOf, F>;
+template <auto F>
+constexpr auto OfScanner = Of<ScannerOf, F>;

@@ -28,17 +28,11 @@ TMarkerList& MarkerListOf(TDeviceFunctions& session) {
 }
 
 template <auto F>
-void OfPlace(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, PlaceOf);
-}
+constexpr auto OfPlace = Of<PlaceOf, F>;
 template <auto F>
-void OfMarker(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, MarkerOf);
-}
+constexpr auto OfMarker = Of<MarkerOf, F>;
 template <auto F>
-void OfMarkerList(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, MarkerListOf);
-}
+constexpr auto OfMarkerList = Of<MarkerListOf, F>;
 
 constexpr TCommandRow Rows[] = {
     {"CALCulate#[:SELected]:MARKer:BWIDth[:STATe]", {Boolean}, OfMarkerList<&TMarkerList::SetBandwidthSearch>},
