@@ -40,16 +40,16 @@ void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trac
         const double low = std::min(axis.First, axis.Last), high = std::max(axis.First, axis.Last);
         if (begin > high || end < low) return;
         const auto valueAt = [&](double stimulus) {
-            return begin == end ? endValue : beginValue + (endValue - beginValue) * (stimulus - begin) / (end - begin);
+            return beginValue + (endValue - beginValue) * (stimulus - begin) / (end - begin);
         };
         const double from = std::max(begin, low), to = std::min(end, high);
         QPolygonF line;
-        line.append({x(from), y(valueAt(from))});
+        line.append({x(from), y(from == begin ? beginValue : valueAt(from))});
         // The limit is straight over the stimulus, so it is a curve on another axis.
         if (axis.Scale != TTraceAxis::TScale::Linear && beginValue != endValue)
             for (double u = x(from) + 8; u < x(to); u += 8)
                 line.append({u, y(valueAt(axis.At((u - plot.left()) / plot.width())))});
-        line.append({x(to), y(valueAt(to))});
+        line.append({x(to), y(to == end ? endValue : valueAt(to))});  // begin and end are one in an upright line
         lines.push_back({plot, line, color, dashed});
     };
 

@@ -187,6 +187,43 @@ TEST(ChannelWindow, FailedTestsCanBeReadFromADistance) {
     EXPECT_EQ(Count(window.Picture, window.Properties.LimitColor()), 0);
 }
 
+// Where two pictures differ.
+QRect Changed(const QImage& before, const QImage& after) {
+    QRect changed;
+    for (int y = 0; y < after.height(); ++y)
+        for (int x = 0; x < after.width(); ++x)
+            if (before.pixel(x, y) != after.pixel(x, y)) changed |= QRect(x, y, 1, 1);
+    return changed;
+}
+
+TEST(ChannelWindow, PeakMustStandBetweenTheLinesThatAreDrawn) {
+    TWindow window;
+    TPeakLimit& peak = window.Trace.PeakLimit();
+    peak.SetBegArgument(300);
+    peak.SetEndArgument(900);
+    peak.SetBegValue(-20);
+    peak.SetEndValue(20);
+    const QRect plot = window.View.SubView(0).PlotRect;
+    const int width = plot.width(), height = plot.height();
+    struct TCase {
+        TPeakLimType Type;
+        QSize Size;
+    };
+    for (const TCase& expected : {TCase{TPeakLimType::Both, QSize(width * 6 / 10, height * 4 / 10)},
+                                  {TPeakLimType::Stimulus, QSize(width * 6 / 10, height)},
+                                  {TPeakLimType::Response, QSize(width, height * 4 / 10)}}) {
+        peak.SetPeakLimType(expected.Type);
+        window.Trace.SetShowPeakLimit(false);
+        window.Paint();
+        const QImage before = window.Picture;
+        window.Trace.SetShowPeakLimit(true);
+        window.Paint();
+        const QSize drawn = Changed(before, window.Picture).size();
+        EXPECT_NEAR(drawn.width(), expected.Size.width(), 8);
+        EXPECT_NEAR(drawn.height(), expected.Size.height(), 8);
+    }
+}
+
 TEST(ChannelWindow, VoltmeterReadingFillsTheWindowAndStaysInside) {
     TWindow window;
     window.Range.SetSweepMode(TSweepMode::VVM);
