@@ -10,8 +10,8 @@ TGauge::TGauge(QWidget* parent) : QWidget(parent) {
 }
 
 void TGauge::SetMaximum(int maximum) {
-    FMaximum = std::max(1, maximum);
     SetPosition(0);
+    FMaximum = std::max(1, maximum);
 }
 
 void TGauge::SetPosition(int position) {

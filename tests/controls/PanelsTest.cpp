@@ -51,7 +51,7 @@ TEST(GaugeTest, StaysBetweenNothingAndAll) {
     gauge.SetPosition(5);
     EXPECT_EQ(gauge.Percent(), 100);
     gauge.SetMaximum(2'000'000'000);
-    EXPECT_EQ(gauge.Percent(), 0);
+    EXPECT_EQ(gauge.accessibleName(), QStringLiteral("0 %")) << "what it shows";
     gauge.SetPosition(1'999'999'999);
     EXPECT_EQ(gauge.Percent(), 99);
 }
