@@ -8,6 +8,7 @@
 #include <QStackedWidget>
 #include <QWindow>
 #include <cstdio>
+#include <utility>
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
@@ -112,15 +113,15 @@ void TMainFrm::ApplyDisplaySettings() {
 }
 
 void TMainFrm::SetDisableFrequencyLabel(bool on) {
-    FMain.ViewProperties.Flags.DisableFrequencyLabel = on;
-    ApplyDisplaySettings();
-    FMain.KeyRefresh.RequestViewRefresh();
+    SetChartFlag(FMain.ViewProperties.Flags.DisableFrequencyLabel, on);
 }
 
 void TMainFrm::SetFixedGrid(bool on) {
-    FMain.ViewProperties.Flags.FixedGrid = on;
-    ApplyDisplaySettings();
-    FMain.KeyRefresh.RequestViewRefresh();
+    SetChartFlag(FMain.ViewProperties.Flags.FixedGrid, on);
+}
+
+void TMainFrm::SetChartFlag(bool& flag, bool on) {
+    if (std::exchange(flag, on) != on) FMain.ViewProperties.OnChange();
 }
 
 void TMainFrm::UpdateCaption() {

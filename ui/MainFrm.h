@@ -68,6 +68,8 @@ protected:
     void showEvent(QShowEvent* event) override;
 
 private:
+    void SetChartFlag(bool& flag, bool on);
+
     // MainFrmKeyboard.cpp
     bool FormKeyDown(const QKeyEvent& event);
 

@@ -115,6 +115,7 @@ void TStateFiles::Apply(TFastIni& ini) {
     refresh.RequestScannerRefresh();
     refresh.RequestRangeRefresh();
     refresh.RequestViewRefresh();
+    refresh.UpdateDisplayKeys();
     refresh.UpdateSystemKeys();
     OnChange();
 }

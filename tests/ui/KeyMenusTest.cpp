@@ -249,6 +249,18 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
     EXPECT_FALSE(program.Key(u"btSeg"_s).Checked());
 }
 
+TEST(KeyMenus, SwitchesOfTheChartsShowOnTheirKeys) {
+    TProgram program;
+    for (const auto& [key, before, after] :
+         {std::tuple(u"btFrequencyLabel"_s, u"ON"_s, u"OFF"_s), {u"btFixedGrid"_s, u"OFF"_s, u"ON"_s}}) {
+        EXPECT_EQ(program.Key(key).SubCaption(), before);
+        program.Press(key);
+        EXPECT_EQ(program.Key(key).SubCaption(), after);
+        RunTask(program.Main.StateFiles.Preset());
+        EXPECT_EQ(program.Key(key).SubCaption(), before);
+    }
+}
+
 TEST(KeyMenus, TheWayBackIsTheWayIn) {
     TProgram program(FourPortModel);
     for (const auto& [key, menu] :
