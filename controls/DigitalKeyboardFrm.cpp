@@ -8,6 +8,7 @@
 #include "controls/ControlLook.h"
 #include "controls/InplacedEdit.h"
 #include "controls/NumberLine.h"
+#include "controls/TargetWatch.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
@@ -130,6 +131,7 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
 }
 
 void TDigitalKeyboardFrm::Open() {
+    WatchTarget(*this, FEntry->TargetAlive, [this] { reject(); });
     open();
 }
 
@@ -185,10 +187,9 @@ void TDigitalKeyboardFrm::keyPressEvent(QKeyEvent* event) {
         FValue->Type(typed.front());
 }
 
-void OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place, const QColor& color,
-                     TValueEntry entry) {
-    if (useDigitalPanel)
-        (new TDigitalKeyboardFrm(mainForm, std::move(entry)))->Open();
-    else
-        new TInplacedEdit(owner, place, std::move(entry), color);
+TInplacedEdit* OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place,
+                               const QColor& color, TValueEntry entry) {
+    if (!useDigitalPanel) return new TInplacedEdit(owner, place, std::move(entry), color);
+    (new TDigitalKeyboardFrm(mainForm, std::move(entry)))->Open();
+    return nullptr;
 }

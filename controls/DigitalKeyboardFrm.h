@@ -10,6 +10,7 @@
 #include "foundation/Units.h"
 
 class QLabel;
+class TInplacedEdit;
 class TNumberLine;
 class TVxlSpeedButton;
 
@@ -48,6 +49,6 @@ private:
 };
 
 // The common way to the entry of a number: the keypad over the main form when `useDigitalPanel` is on; else an editor
-// over `place` of the owner, which grows when it has a colour.
-void OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place, const QColor& color,
-                     TValueEntry entry);
+// over `place` of the owner, which grows when it has a colour. Returns that editor.
+TInplacedEdit* OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place,
+                               const QColor& color, TValueEntry entry);

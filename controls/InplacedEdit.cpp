@@ -12,6 +12,7 @@
 
 #include "controls/ControlLook.h"
 #include "controls/NumberLine.h"
+#include "controls/TargetWatch.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 
@@ -137,9 +138,15 @@ void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& 
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* now) {
         if (now && now != window()->windowHandle() && now->type() != Qt::Popup) Commit();
     });
+    WatchTarget(*this, FEntry ? FEntry->TargetAlive : FTextEntry->TargetAlive, [this] { Close(false, true); });
     show();
     raise();
     FLine->setFocus();
+}
+
+void TInplacedEdit::MoveTo(const QRect& place) {
+    FPlace = place;
+    FitIntoOwner();
 }
 
 void TInplacedEdit::SetAlignment(Qt::Alignment alignment) {

@@ -33,6 +33,7 @@ public:
     TInplacedEdit(QWidget* owner, const QRect& place, TValueEntry entry, const QColor& color = {});
     TInplacedEdit(QWidget* owner, const QRect& place, TTextEntry entry, const QColor& color = {});
 
+    void MoveTo(const QRect& place);             // where the edited text stands now, in the parent's coordinates
     void SetAlignment(Qt::Alignment alignment);  // of the text; at the left by default
 
     // Close with and without applying.

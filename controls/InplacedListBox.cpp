@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "controls/ControlLook.h"
+#include "controls/TargetWatch.h"
 #include "foundation/Errors.h"
 
 namespace {
@@ -92,6 +93,7 @@ void TInplacedListBox::Open() {
     place.moveLeft(std::max(screen.left(), std::min(place.left(), screen.right() + 1 - place.width())));
     place.moveTop(std::max(screen.top(), std::min(place.top(), screen.bottom() + 1 - place.height())));
     setGeometry(place);
+    WatchTarget(*this, TargetAlive, [this] { close(); });
     show();
     FList->setFocus(Qt::PopupFocusReason);
 }

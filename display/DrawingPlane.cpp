@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "controls/ControlLook.h"
+#include "controls/InplacedEdit.h"
 #include "display/ChannelWindow.h"
 #include "display/ChartLayers.h"
 #include "display/PlaneModel.h"
@@ -46,6 +47,7 @@ protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         GuardedEvent([&] { FPlane.Paint(painter, size(), FPlane.FProperties.Look()); });
+        if (FPlane.FEditor) QMetaObject::invokeMethod(&FPlane, &TDrawingPlane::MoveEditor, Qt::QueuedConnection);
     }
     void mousePressEvent(QMouseEvent* event) override {
         GuardedEvent([&] { FPlane.PaintBoxMouseDown(*event); });

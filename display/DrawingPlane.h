@@ -2,6 +2,7 @@
 
 #include <QFont>
 #include <QPoint>
+#include <QPointer>
 #include <QRect>
 #include <QWidget>
 #include <array>
@@ -20,6 +21,7 @@ class QMouseEvent;
 class QPainter;
 class TChannelWindow;
 class TChartLayers;
+class TInplacedEdit;
 class TInplacedListBox;
 class TMarker;
 class TMarkerList;
@@ -222,7 +224,10 @@ private:
     void OpenEditorAt(bool leftButton);
 
     // ---- StripEditors.cpp
-    void OpenEditor(const QRect& place, TColor color, TValueEntry entry);
+    // Over the text that stands there, wherever that moves.
+    void OpenEditor(const std::function<QRect()>& place, TColor color, TValueEntry entry);
+    void OpenStripEditor(TStripZone zone, TValueEntry entry);
+    void MoveEditor();
     TInplacedListBox* OpenList(const QRect& zone, const QString& sample, TColor color, std::function<void(int)> select);
     void ToggleCenterSpan();
     void EditStartValue();
@@ -285,4 +290,7 @@ private:
     int FHoverSubView = 0;
     TPointed FPointed;        // what was found under the pointer last
     uint64_t FDragTrace = 0;  // Id of the trace whose axes are dragged
+
+    QPointer<TInplacedEdit> FEditor;  // the one opened last
+    std::function<QRect()> FEditorPlace;
 };

@@ -434,11 +434,6 @@ void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
     // The marker may be as new as this call, and a full chart may have no room for its table.
     UseLook(FProperties.Look());
     Layout(FPaintBox->width(), FPaintBox->height());
-    QRect place = marker->ReadoutRect;
-    if (place.isEmpty()) {
-        const QRect& plot = GraphOf(trace).PlotRect;
-        place = {plot.left() + FCharWidth, plot.top() + 1, 16 * FCharWidth, FLineHeight};
-    }
     TValueEntry entry;
     switch (trace.Axis().Unit) {
         case TTraceAxis::TUnit::MHz:
@@ -469,5 +464,11 @@ void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
         if (TMarker* const found = find()) found->SetX(value);
     };
     entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
+    const QRect& plot = GraphOf(trace).PlotRect;
+    const QRect corner(plot.left() + FCharWidth, plot.top() + 1, 16 * FCharWidth, FLineHeight);
+    const auto place = [find, corner] {
+        const TMarker* const found = find();
+        return found && !found->ReadoutRect.isEmpty() ? found->ReadoutRect : corner;
+    };
     OpenEditor(place, ColorOf(FLook.Main, trace), std::move(entry));
 }

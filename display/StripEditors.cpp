@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 
 #include "controls/ControlLook.h"
 #include "controls/DigitalKeyboardFrm.h"
@@ -56,9 +57,25 @@ TValueEntry PowerEntry(const QString& caption, std::function<double()> get, std:
 
 }  // namespace
 
-void TDrawingPlane::OpenEditor(const QRect& place, TColor color, TValueEntry entry) {
-    OpenValueEditor(FProperties.UseDigitalPanel(), FWindow.window(), FBasePanel, place, ToQColor(color),
-                    std::move(entry));
+void TDrawingPlane::OpenEditor(const std::function<QRect()>& place, TColor color, TValueEntry entry) {
+    FEditorPlace = place;
+    FEditor = OpenValueEditor(FProperties.UseDigitalPanel(), FWindow.window(), FBasePanel, place(), ToQColor(color),
+                              std::move(entry));
+}
+
+void TDrawingPlane::OpenStripEditor(TStripZone zone, TValueEntry entry) {
+    // With another sweep type, or center in place of start, the strip shows another setting there.
+    const auto shown = [&range = FRange] {
+        const TRangeSettings& settings = range.Settings();
+        return std::tuple(settings.SweepMode, settings.FreqCenterPriority, settings.PowerCenterPriority);
+    };
+    entry.TargetAlive = [shown, present = shown()] { return shown() == present; };
+    OpenEditor([this, zone] { return FZones[zone].Rect; }, FLook.Font, std::move(entry));
+}
+
+void TDrawingPlane::MoveEditor() {
+    if (!FEditor) return;
+    if (const QRect place = FEditorPlace(); !place.isEmpty()) FEditor->MoveTo(place);
 }
 
 // Above a text in the lower half of the chart, below others.
@@ -81,21 +98,21 @@ void TDrawingPlane::ToggleCenterSpan() {
 void TDrawingPlane::EditStartValue() {
     const TRangeSettings& settings = FRange.Settings();
     if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
-    const QRect& place = FZones[ZoneStartValue].Rect;
     TRange& range = FRange;
     if (settings.SweepMode == TSweepMode::POW) {
         const bool center = settings.PowerCenterPriority;
-        OpenEditor(place, FLook.Font,
-                   PowerEntry(
-                       center ? QStringLiteral("Center") : QStringLiteral("Start"),
-                       [&range, center] { return center ? range.GetCenterPower() : range.Settings().MinPower; },
-                       [&range, center](double dbm) { center ? range.SetCenterPower(dbm) : range.SetStartPower(dbm); },
-                       [](double& dbm, int rate) { dbm += rate; }));
+        OpenStripEditor(
+            ZoneStartValue,
+            PowerEntry(
+                center ? QStringLiteral("Center") : QStringLiteral("Start"),
+                [&range, center] { return center ? range.GetCenterPower() : range.Settings().MinPower; },
+                [&range, center](double dbm) { center ? range.SetCenterPower(dbm) : range.SetStartPower(dbm); },
+                [](double& dbm, int rate) { dbm += rate; }));
         return;
     }
     const bool center = settings.FreqCenterPriority;
-    OpenEditor(
-        place, FLook.Font,
+    OpenStripEditor(
+        ZoneStartValue,
         FrequencyEntry(
             center ? QStringLiteral("Center") : QStringLiteral("Start"),
             [&range, center] { return center ? range.GetCenterFrequency() : range.Settings().MinFrequency; },
@@ -105,7 +122,6 @@ void TDrawingPlane::EditStartValue() {
 void TDrawingPlane::EditStopValue() {
     const TRangeSettings& settings = FRange.Settings();
     if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
-    const QRect& place = FZones[ZoneStopValue].Rect;
     TRange& range = FRange;
     if (settings.SweepMode == TSweepMode::POW) {
         const bool span = settings.PowerCenterPriority;
@@ -113,19 +129,21 @@ void TDrawingPlane::EditStopValue() {
             const double low = range.GetMinPowerLimit(), high = range.GetMaxPowerLimit();
             dbm = span ? Limit(dbm + rate, 0.0, high - low) : Limit(dbm + rate, low, high);
         };
-        OpenEditor(place, FLook.Font,
-                   PowerEntry(
-                       span ? QStringLiteral("Span") : QStringLiteral("Stop"),
-                       [&range, span] { return span ? range.GetPowerSpan() : range.Settings().MaxPower; },
-                       [&range, span](double dbm) { span ? range.SetPowerSpan(dbm) : range.SetStopPower(dbm); }, step));
+        OpenStripEditor(
+            ZoneStopValue,
+            PowerEntry(
+                span ? QStringLiteral("Span") : QStringLiteral("Stop"),
+                [&range, span] { return span ? range.GetPowerSpan() : range.Settings().MaxPower; },
+                [&range, span](double dbm) { span ? range.SetPowerSpan(dbm) : range.SetStopPower(dbm); }, step));
         return;
     }
     const bool span = settings.FreqCenterPriority;
-    OpenEditor(place, FLook.Font,
-               FrequencyEntry(
-                   span ? QStringLiteral("Span") : QStringLiteral("Stop"),
-                   [&range, span] { return span ? range.GetFrequencySpan() : range.Settings().MaxFrequency; },
-                   [&range, span](double mhz) { span ? range.SetFrequencySpan(mhz) : range.SetStopFrequency(mhz); }));
+    OpenStripEditor(
+        ZoneStopValue,
+        FrequencyEntry(
+            span ? QStringLiteral("Span") : QStringLiteral("Stop"),
+            [&range, span] { return span ? range.GetFrequencySpan() : range.Settings().MaxFrequency; },
+            [&range, span](double mhz) { span ? range.SetFrequencySpan(mhz) : range.SetStopFrequency(mhz); }));
 }
 
 void TDrawingPlane::EditPoints() {
@@ -141,7 +159,7 @@ void TDrawingPlane::EditPoints() {
     };
     entry.UseSuffixes = false;
     entry.DelayedIncrement = true;
-    OpenEditor(FZones[ZonePoints].Rect, FLook.Font, std::move(entry));
+    OpenStripEditor(ZonePoints, std::move(entry));
 }
 
 void TDrawingPlane::ShowPointsList() {
@@ -154,22 +172,19 @@ void TDrawingPlane::ShowPointsList() {
 
 void TDrawingPlane::EditPower() {
     TRange& range = FRange;
-    const QRect& place = FZones[ZonePower].Rect;
     if (FRange.Settings().SweepMode == TSweepMode::POW) {
-        OpenEditor(place, FLook.Font,
-                   FrequencyEntry(
-                       QStringLiteral("CW Freq"), [&range] { return range.Settings().FixedFreq; },
-                       [&range](double mhz) { range.SetFixedFrequency(mhz); }));
+        OpenStripEditor(ZonePower, FrequencyEntry(
+                                       QStringLiteral("CW Freq"), [&range] { return range.Settings().FixedFreq; },
+                                       [&range](double mhz) { range.SetFixedFrequency(mhz); }));
         return;
     }
     const auto step = [&range](double& dbm, int rate) {
         const double size = 0.1 * rate;
         dbm = Limit(size * std::floor((dbm + size) / size + 0.5), range.GetMinPowerLimit(), range.GetMaxPowerLimit());
     };
-    OpenEditor(place, FLook.Font,
-               PowerEntry(
-                   QStringLiteral("Output Power"), [&range] { return range.Settings().OutputPower; },
-                   [&range](double dbm) { range.SetOutputPower(dbm); }, step));
+    OpenStripEditor(ZonePower, PowerEntry(
+                                   QStringLiteral("Output Power"), [&range] { return range.Settings().OutputPower; },
+                                   [&range](double dbm) { range.SetOutputPower(dbm); }, step));
 }
 
 void TDrawingPlane::ShowPowers(const QRect& zone) {
@@ -215,7 +230,8 @@ void TDrawingPlane::EditTitle() {
     entry.Caption = TranslateText(QStringLiteral("Title"));
     entry.Text = FView.Settings().MeasCaption;
     entry.OnSetText = [&view = FView](const QString& text) { view.SetMeasCaption(text); };
-    new TInplacedEdit(FBasePanel, FZones[ZoneTitle].Rect, std::move(entry), ToQColor(FLook.Grid));
+    FEditorPlace = [this] { return FZones[ZoneTitle].Rect; };
+    FEditor = new TInplacedEdit(FBasePanel, FEditorPlace(), std::move(entry), ToQColor(FLook.Grid));
 }
 
 void TDrawingPlane::EditVVMFrequency() {
@@ -223,7 +239,7 @@ void TDrawingPlane::EditVVMFrequency() {
         QStringLiteral("Frequency"), [&range = FRange] { return range.Settings().VVMFrequency; },
         [&range = FRange](double mhz) { range.SetVVMFrequency(mhz); });
     entry.OnIncrement = [](double& hertz, int rate) { hertz = StepValue(hertz, rate, 10); };
-    OpenEditor(FZones[ZoneVVMFrequency].Rect, FLook.Font, std::move(entry));
+    OpenStripEditor(ZoneVVMFrequency, std::move(entry));
 }
 
 // Without a source there is no power to set.
@@ -234,10 +250,10 @@ bool TDrawingPlane::IsVVMSourceOn() const noexcept {
 
 void TDrawingPlane::EditVVMPower() {
     if (!IsVVMSourceOn()) return;
-    OpenEditor(FZones[ZoneVVMPower].Rect, FLook.Font,
-               PowerEntry(
-                   QStringLiteral("Output Power"), [&range = FRange] { return range.Settings().OutputPower; },
-                   [&range = FRange](double dbm) { range.SetOutputPower(dbm); }, StepFrequency));
+    OpenStripEditor(ZoneVVMPower,
+                    PowerEntry(
+                        QStringLiteral("Output Power"), [&range = FRange] { return range.Settings().OutputPower; },
+                        [&range = FRange](double dbm) { range.SetOutputPower(dbm); }, StepFrequency));
 }
 
 void TDrawingPlane::ShowVVMPowerList() {

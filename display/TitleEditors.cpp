@@ -32,6 +32,13 @@ public:
         };
     }
 
+    std::function<QRect()> PlaceOf(TClickZone TMeasurement::*zone) const {
+        return [handle = *this, zone] {
+            const TMeasurement* const trace = handle.Find();
+            return trace ? (trace->*zone).Rect : QRect();
+        };
+    }
+
 private:
     const TMeasureList& FTraces;
     uint64_t FId;
@@ -63,7 +70,9 @@ TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double
 
 TInplacedListBox* TDrawingPlane::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
                                                std::function<void(int)> select) {
-    return OpenList(zone, sample, ColorOf(FLook.Main, trace), std::move(select));
+    auto* const list = OpenList(zone, sample, ColorOf(FLook.Main, trace), std::move(select));
+    list->TargetAlive = [handle = TTraceHandle(trace)] { return handle.Find() != nullptr; };
+    return list;
 }
 
 void TDrawingPlane::ShowParameterList(TMeasurement& trace) {
@@ -94,13 +103,13 @@ void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
 }
 
 void TDrawingPlane::EditScale(TMeasurement& trace) {
-    OpenEditor(trace.ScaleZone.Rect, ColorOf(FLook.Main, trace),
+    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::ScaleZone), ColorOf(FLook.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Scale"), &TMeasurement::GetScalePerDivision,
                           &TMeasurement::SetScalePerDivision, &TMeasurement::StepScalePerDivision));
 }
 
 void TDrawingPlane::EditRefValue(TMeasurement& trace) {
-    OpenEditor(trace.RefValueZone.Rect, ColorOf(FLook.Main, trace),
+    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::RefValueZone), ColorOf(FLook.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Ref Value"), &TMeasurement::GetRefValue,
                           &TMeasurement::SetRefValue, &TMeasurement::StepRefValue));
 }

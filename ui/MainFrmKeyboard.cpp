@@ -52,3 +52,11 @@ bool TMainFrm::FormKeyDown(const QKeyEvent& event) {
     if (softKey) PressSoftKey(event.key() - Qt::Key_F1);
     return softKey;
 }
+
+// What the control with the focus leaves over. Escape leads from a table back to the soft keys.
+void TMainFrm::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape)
+        FocusSoftKeyBar();
+    else
+        QMainWindow::keyPressEvent(event);
+}

@@ -136,6 +136,28 @@ TEST(Pointer, EditorsOfWhatIsGoneChangeNothing) {
     EXPECT_EQ(traces.Active().GetScaleDiv(), 10);
 }
 
+TEST(Pointer, EditorsStandOverWhatTheyEditAndGoWithIt) {
+    TWindow window;
+    const auto editor = [&]() -> const TInplacedEdit* {
+        const auto* const found = window.Window.findChild<TInplacedEdit*>();
+        return found && found->isVisible() ? found : nullptr;
+    };
+    const QRect& points = window.Plane.Zone(TDrawingPlane::ZonePoints).Rect;
+    window.Click(points);
+    window.Window.resize(700, 400);
+    EXPECT_TRUE(WaitUntil([&] { return editor() && editor()->geometry().contains(points.center()); }));
+    window.Range.SetSweepMode(TSweepMode::VVM);
+    EXPECT_TRUE(WaitUntil([&] { return !editor(); })) << "the strip shows no points now";
+    window.Range.SetSweepMode(TSweepMode::LIN);
+
+    window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    window.Paint();
+    window.Click(window.View.TraceList().GetItem(1)->FormatZone.Rect);
+    EXPECT_TRUE(WaitUntil([] { return QApplication::activePopupWidget() != nullptr; }));
+    window.View.TraceList().DeleteActive();
+    EXPECT_TRUE(WaitUntil([] { return QApplication::activePopupWidget() == nullptr; }));
+}
+
 TEST(Pointer, TitleIsEditedWhole) {
     TWindow window;
     const QString title = QString(300, u'x');

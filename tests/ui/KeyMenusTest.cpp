@@ -349,6 +349,11 @@ TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
     EXPECT_EQ(program.Range().Segments[1].Points, 51);
     program.Press(u"btSegmDelete"_s);
     EXPECT_EQ(program.Range().Segments.size(), 1u);
-    program.Keys.Bar(u"bbSegmEdit"_s).Return();
+    // By keyboard: out of the table, then out of the menu.
+    grid->setFocus();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(grid->isVisible());
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    }
     EXPECT_FALSE(grid->isVisible());
 }
