@@ -194,8 +194,8 @@ void TDrawingPlane::ClearHover() {
 void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
     const QPoint point = event.position().toPoint();
     EnsureLayout();
+    FWindow.OnMouseDown();  // ends an open editor while all is as it was
     SelectSubViewAt(point.x(), point.y());
-    FWindow.OnMouseDown();
     FPressed = false;
     Hover(point);
     if (IsVoltmeter() || event.button() != Qt::LeftButton) return;
@@ -321,7 +321,8 @@ void TDrawingPlane::UpdateDragValue() {
         FDragValue =
             snapped(Limit(value, FRange.GetMinFrequencyLimit(), FRange.GetMaxFrequencyLimit()), begin, end, 0.1);
     } else if (settings.SweepMode == TSweepMode::POW) {
-        FDragValue = Snap(settings.MinPower + (settings.MaxPower - settings.MinPower) * Limit(place, 0.0, 1.0), 0.5);
+        const double begin = settings.MinPower, end = settings.MaxPower;
+        FDragValue = Limit(Snap(begin + place * (end - begin), 0.5), std::min(begin, end), std::max(begin, end));
     }
 }
 

@@ -27,10 +27,10 @@ TWindowBounds DefaultBounds() {
 // Whether enough of a window can be seen to take hold of it.
 bool IsOnScreen(const QRect& bounds) {
     const QList<QScreen*> screens = QGuiApplication::screens();
-    return std::ranges::any_of(screens, [&](const QScreen* screen) {
-        const QRect visible = screen->geometry() & bounds;
-        return visible.width() >= 100 && visible.height() >= 50;
-    });
+    return bounds.isValid() && std::ranges::any_of(screens, [&](const QScreen* screen) {
+               const QRect visible = screen->geometry() & bounds;
+               return visible.width() >= 100 && visible.height() >= 50;
+           });
 }
 
 }  // namespace

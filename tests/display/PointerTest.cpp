@@ -87,6 +87,16 @@ TEST(Pointer, MarkersAndAxesAreDragged) {
     EXPECT_EQ(window.Range.Settings().MinFrequency, 100) << "a click on the axis changes nothing";
     window.Drag(window.OnAxis(0.02), window.OnAxis(0.2), 4);
     EXPECT_NEAR(window.Range.Settings().MinFrequency, 300, 2);
+
+    // Powers are dragged in steps of half a decibel, but never out of the sweep.
+    window.Range.SetSweepMode(TSweepMode::POW);
+    window.Range.SetStartPower(-10.3);
+    window.Range.SetStopPower(0);
+    window.Paint();
+    window.Drag(window.OnAxis(0.02), QPoint(0, window.OnAxis(0).y()));
+    EXPECT_NEAR(window.Range.Settings().MinPower, -10.3, 1e-9);
+    window.Drag(window.OnAxis(0.02), window.OnAxis(0.5));
+    EXPECT_NEAR(window.Range.Settings().MinPower, -5, 1e-9);
 }
 
 TEST(Pointer, PressSelectsTheTraceThatPassesThere) {

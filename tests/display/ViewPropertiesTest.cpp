@@ -64,6 +64,10 @@ TEST_F(TViewPropertiesTest, SettingsComeBackFromTheFileWithinTheirLimits) {
     EXPECT_EQ(properties.FontSize(), 24);
     EXPECT_EQ(properties.DataWidth(), 1);
     EXPECT_LT(properties.Left, 10000);
+    ini.WriteInteger(Section, QStringLiteral("Left"), 500);
+    ini.WriteInteger(Section, QStringLiteral("Width"), -400);
+    ini.UpdateFile();
+    EXPECT_GT(TViewProperties().Width, 0);
 
     properties.ResetDefaults();
     properties.Save();
