@@ -22,8 +22,7 @@ void TEntryKey::Press() {
 
 TVxlEditButton::TVxlEditButton(QWidget* parent) : TEntryKey(parent) {}
 
-TInplacedEdit* TVxlEditButton::OpenEditor(const QRect& place) {
-    if (!OnGetValue || !OnSetValue) return nullptr;
+TValueEntry TVxlEditButton::Entry() const {
     TValueEntry entry;
     entry.Caption = Caption();
     entry.OnGetValue = OnGetValue;
@@ -32,7 +31,12 @@ TInplacedEdit* TVxlEditButton::OpenEditor(const QRect& place) {
     entry.DelayedIncrement = DelayedIncrement;
     entry.UseSuffixes = UseSufficses;
     entry.BigValue = BigValue;
-    return new TInplacedEdit(this, place, std::move(entry));
+    entry.TargetAlive = TargetAlive;
+    return entry;
+}
+
+TInplacedEdit* TVxlEditButton::OpenEditor(const QRect& place) {
+    return OnGetValue && OnSetValue ? new TInplacedEdit(this, place, Entry()) : nullptr;
 }
 
 TVxlTextButton::TVxlTextButton(QWidget* parent) : TEntryKey(parent) {}

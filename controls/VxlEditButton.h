@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <functional>
 
+#include "controls/ValueEntry.h"
 #include "controls/VxlSpeedButton.h"
 
 class TInplacedEdit;
@@ -38,6 +39,9 @@ public:
     bool DelayedIncrement = false;
     bool UseSufficses = true;
     bool BigValue = true;
+    std::function<bool()> TargetAlive;
+
+    TValueEntry Entry() const;  // what an editor of the value needs
 
 protected:
     TInplacedEdit* OpenEditor(const QRect& place) override;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QFileDialog>
 #include <QMenuBar>
 #include <QtTest>
 #include <functional>
@@ -10,6 +11,8 @@
 #include "controls/EmiStringGrid.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlEditButton.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
 #include "tests/ui/Program.h"
 
 using namespace Qt::StringLiterals;
@@ -213,6 +216,12 @@ TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
         program.Keys.EditKey(test.Key).OnIncrement(value, test.Rate);
         EXPECT_NEAR(value, test.Result, 1e-12 * test.Result) << test.Key.toStdString() << ' ' << test.Value;
     }
+    for (const auto& [key, divisions] : {std::pair(Qt::Key_Up, 12), {Qt::Key_Down, 10}, {Qt::Key_Down, 8}}) {
+        program.Press(u"btDivisions"_s);
+        QTest::keyClick(QApplication::focusWidget(), key);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(program.View.Settings().Divisions, divisions);
+    }
     program.Channels.ActiveRange().SetSweepMode(TSweepMode::POW);
     double power = 3;
     program.Keys.EditKey(u"btStart"_s).OnIncrement(power, -10);
@@ -323,6 +332,62 @@ TEST(KeyMenus, ValuesAreEnteredOnTheKeypadWhenItIsWanted) {
     EXPECT_EQ(program.Range().MaxPower, 1);
 }
 
+// What is being typed belongs to what was active when the entry began.
+TEST(KeyMenus, AnEntryIsNotForWhatAClientChoosesMeanwhile) {
+    TProgram program;
+    TMeasureList& traces = program.Channels.ActiveTraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    program.Markers().AddMarker();
+    program.Markers().AddMarker();
+    program.Refresh();
+    struct TCase {
+        QString Key;
+        std::function<void()> Client;
+        std::function<double()> Model;
+        bool Applied;
+    };
+    const std::vector<TCase> cases{
+        {u"btPeakExcursion"_s, [&] { program.Markers().SetActiveMarker(0); },
+         [&] { return program.Markers().GetActiveMarker()->PeakExcursion(); }, false},
+        {u"btRefValue"_s, [&] { traces.SetActiveIndex(0); }, [&] { return traces.Active().GetRefValue(); }, false},
+        {u"btAverFactor"_s, [&] { traces.SetActiveIndex(1); }, [&] { return program.Range().AverageFactor; }, true},
+        {u"btPoints"_s, [&] { program.Channels.SetActiveChannel(1); }, [&] { return program.Range().NPoints; }, false},
+        {u"btFontSize"_s, [&] { program.Channels.SetActiveChannel(0); },
+         [&] { return program.Main.ViewProperties.FontSize(); }, true},
+    };
+    program.Channels.SetChannelLayout(1);
+    for (const bool keypad : {false, true}) {
+        program.Main.ViewProperties.SetUseDigitalPanel(keypad);
+        program.Markers().SetActiveMarker(1);
+        const int typed = keypad ? 14 : 12;
+        for (const TCase& test : cases) {
+            SCOPED_TRACE(test.Key.toStdString() + (keypad ? " on the keypad" : ""));
+            program.Press(test.Key);
+            QWidget* const editor =
+                keypad ? program.Window.findChild<TDigitalKeyboardFrm*>() : QApplication::focusWidget();
+            QTest::keyClicks(editor, QString::number(typed));
+            test.Client();
+            QTest::keyClick(editor, Qt::Key_Return);
+            EXPECT_EQ(test.Model() == typed, test.Applied);
+            EXPECT_TRUE(WaitUntil([&] { return !program.Window.findChild<TDigitalKeyboardFrm*>(); }));
+        }
+    }
+}
+
+TEST(KeyMenus, AClickOnAnotherGraphEndsTheEntryFirst) {
+    TProgram program;
+    TMeasureList& traces = program.Channels.ActiveTraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    program.View.SetTraceLayout(1);
+    program.Press(u"btRefValue"_s);
+    QTest::keyClicks(QApplication::focusWidget(), u"7"_s);
+    QWidget& chart = program.Window.ChannelWindow(0)->DrawingPlane().PaintBox();
+    QTest::mouseClick(&chart, Qt::LeftButton, {}, {chart.width() / 2, chart.height() / 4});
+    EXPECT_EQ(traces.ActiveIndex(), 0);
+    EXPECT_EQ(traces.GetItem(0)->GetRefValue(), 0);
+    EXPECT_EQ(traces.GetItem(1)->GetRefValue(), 7);
+}
+
 TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
     TProgram program;
     program.Press(u"btEditSegm"_s);
@@ -356,4 +421,21 @@ TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     }
     EXPECT_FALSE(grid->isVisible());
+}
+
+TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
+    TProgram program;
+    program.Channels.SetChannelLayout(1);
+    program.Channels.ActiveRange().InsertSegment(0);
+    QTimer::singleShot(0, &program.Window, [&] {
+        program.Channels.SetActiveChannel(1);  // a remote client, while the user looks for a name
+        auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->selectFile(u"two"_s);
+        static_cast<QDialog*>(dialog)->accept();
+    });
+    program.Press(u"btSegmSave"_s);
+    TRange& other = program.Channels.ActiveRange();
+    EXPECT_TRUE(other.LoadSegmentFile(DataFolder(u"Segment") + u"two.seg"_s));
+    EXPECT_EQ(other.GetSegmentCount(), 2);
 }

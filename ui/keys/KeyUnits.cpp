@@ -34,19 +34,33 @@ int UnitKind(const TMainModule& main, const QString& key) {
     return kinds.value(key, ukNone);
 }
 
-// Values are entered on the keypad while the display settings say so.
-bool OpenKeypad(TMainModule& main, TVxlSpeedButton* key) {
-    const auto* const edit = qobject_cast<TVxlEditButton*>(key);
-    if (!main.ViewProperties.UseDigitalPanel() || !edit || !edit->OnGetValue) return false;
-    TValueEntry entry;
-    entry.Caption = edit->Caption();
+// What the value of a key belongs to. Remote clients may choose another channel, trace or marker while it is entered:
+// it is not meant for that one.
+using TOwner = uint64_t (*)(const TChannels& channels);
+struct TOwnerHandler {
+    QString Name;  // in the tables, as press=
+    TOwner Owner;
+};
+const TOwnerHandler OwnerHandlers[] = {
+    {u"btMouseDown"_s, [](const TChannels&) -> uint64_t { return 0; }},
+    {u"btChannelMouseDown"_s,
+     [](const TChannels& channels) { return static_cast<uint64_t>(channels.ActiveViewIndex()); }},
+    {u"btTraceMouseDown"_s, [](const TChannels& channels) { return channels.ActiveTrace().Id(); }},
+    {u"btMarkerMouseDown"_s,
+     [](const TChannels& channels) {
+         const TMarker* const marker = channels.ActiveMarker();
+         return marker ? marker->Id() : 0;
+     }},
+};
+
+// Comes before the editor of the key: true when the value is entered on the keypad instead.
+bool BeginEntry(TMainModule& main, TVxlSpeedButton* key, TOwner owner) {
+    auto* const edit = qobject_cast<TVxlEditButton*>(key);
+    if (!edit || !edit->OnGetValue) return false;
+    edit->TargetAlive = [owner, id = owner(main.Channels), &channels = main.Channels] { return owner(channels) == id; };
+    if (!main.ViewProperties.UseDigitalPanel()) return false;
+    TValueEntry entry = edit->Entry();
     entry.UnitKind = UnitKind(main, edit->objectName());
-    entry.OnGetValue = edit->OnGetValue;
-    entry.OnSetValue = edit->OnSetValue;
-    // A remote client may choose another trace meanwhile, which the value is not meant for.
-    entry.TargetAlive = [&main, trace = main.Channels.ActiveTrace().Id()] {
-        return main.Channels.ActiveTrace().Id() == trace;
-    };
     (new TDigitalKeyboardFrm(&main.MainFrm, std::move(entry)))->Open();
     return true;
 }
@@ -87,7 +101,9 @@ void NameLanguageKeys(TMainModule& main) {
 
 void AddKeyUnits(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
-    keys.HandlePress(u"btMouseDown"_s, [&main](TVxlSpeedButton* key) { return OpenKeypad(main, key); });
+    for (const TOwnerHandler& handler : OwnerHandlers)
+        keys.HandlePress(handler.Name,
+                         [&main, owner = handler.Owner](TVxlSpeedButton* key) { return BeginEntry(main, key, owner); });
     keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
     AddChannelKeys(main);
     AddDisplayKeys(main);

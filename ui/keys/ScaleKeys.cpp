@@ -27,7 +27,8 @@ void AddScaleKeys(TMainModule& main) {
         [=](double x) { trace().SetRefPosition(ToInt(x)); });
     HandleValue(
         keys, u"btDivisions"_s, [=] { return view().Settings().Divisions; },
-        [=](double x) { view().SetDivisions(ToInt(x)); });
+        [=](double x) { view().SetDivisions(ToInt(x)); },
+        [](double& x, int rate) { x = StepValue(x, rate, 2); });  // their number is even
     HandleValue(
         keys, u"btElectricalDelay"_s, [=] { return trace().Settings().ElectricalDelay; },
         [=](double x) { trace().SetElectricalDelay(x); }, [](double& x, int rate) { x = StepValue(x, rate, 1e-12); });

@@ -35,14 +35,17 @@ void AddSegmentKeys(TMainModule& main) {
     click(u"btListPowerClick"_s, [=] { range().SetSegmentListPower(!range().Settings().SegmentListPower); });
     click(u"btListDelayClick"_s, [=] { range().SetSegmentListDelay(!range().Settings().SegmentListDelay); });
 
+    // A remote client may choose another channel while the dialog is open.
     const QString filter = u"Segment files (*.seg);;All files (*.*)"_s;
     keys.HandleClick(u"btSegmSaveClick"_s, [=, &main](auto*) {
+        const TRange& edited = range();
         const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, true);
-        if (!name.isEmpty()) range().SaveSegmentFile(name);
+        if (!name.isEmpty()) edited.SaveSegmentFile(name);
     });
     keys.HandleClick(u"btSegmLoadClick"_s, [=, &main](auto*) {
+        TRange& edited = range();
         const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, false);
-        if (!name.isEmpty() && !range().LoadSegmentFile(name))
+        if (!name.isEmpty() && !edited.LoadSegmentFile(name))
             throw TFileError(TranslateText(u"There is no segment table in the file"_s) + u'\n' + name);
     });
 
