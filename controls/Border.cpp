@@ -1,9 +1,22 @@
 #include "controls/Border.h"
 
 #include <QPainter>
+#include <QVBoxLayout>
 #include <algorithm>
 
 #include "controls/ControlLook.h"
+
+void NestWidgets(std::initializer_list<QWidget*> fromOutside) {
+    QWidget* outer = nullptr;
+    for (QWidget* const inner : fromOutside) {
+        if (outer) {
+            auto* const layout = new QVBoxLayout(outer);
+            layout->setContentsMargins(0, 0, 0, 0);
+            layout->addWidget(inner);
+        }
+        outer = inner;
+    }
+}
 
 TBorder::TBorder(QWidget* parent) : QWidget(parent) {
     setAutoFillBackground(true);

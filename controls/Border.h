@@ -1,8 +1,12 @@
 #pragma once
 
 #include <QWidget>
+#include <initializer_list>
 
 enum TBorderDirection { bdUp, bdDown };
+
+// Each widget fills the one before it.
+void NestWidgets(std::initializer_list<QWidget*> fromOutside);
 
 // A panel with a shaded frame around its content: charts, tables, the fields of the status bar. Its layout lies inside
 // the frame. The panel's colour is the `Window` colour of its palette.

@@ -1,7 +1,5 @@
 #include "display/ChannelWindow.h"
 
-#include <QVBoxLayout>
-
 #include "controls/Border.h"
 #include "controls/ControlLook.h"
 #include "display/DrawingPlane.h"
@@ -21,12 +19,7 @@ TChannelWindow::TChannelWindow(TRangeView& view, TViewProperties& properties, QW
       FBorder2(new TBorder(FBorder1)),
       FDrawingPlane(new TDrawingPlane(*this)) {
     setObjectName(QStringLiteral("View") + QString::number(view.Index()));
-    for (const auto& [outer, inner] :
-         {std::pair<QWidget*, QWidget*>(this, FBorder1), {FBorder1, FBorder2}, {FBorder2, FDrawingPlane}}) {
-        auto* const layout = new QVBoxLayout(outer);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(inner);
-    }
+    NestWidgets({this, FBorder1, FBorder2, FDrawingPlane});
     FBorder1->SetBorderWidth(2);
     FBorder2->SetBorderWidth(2);
     FBorder2->SetBorderDirection(bdDown);

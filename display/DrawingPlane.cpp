@@ -4,10 +4,10 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScopeGuard>
-#include <QVBoxLayout>
 #include <cmath>
 #include <utility>
 
+#include "controls/Border.h"
 #include "controls/ControlLook.h"
 #include "controls/InplacedEdit.h"
 #include "display/ChannelWindow.h"
@@ -97,11 +97,7 @@ TDrawingPlane::TDrawingPlane(TChannelWindow& window)
     setObjectName(QStringLiteral("DrawingPlane"));
     FBasePanel->setObjectName(QStringLiteral("BasePanel"));
     FPaintBox = new TPaintBox(*this);
-    for (const auto& [outer, inner] : {std::pair<QWidget*, QWidget*>(this, FBasePanel), {FBasePanel, FPaintBox}}) {
-        auto* const layout = new QVBoxLayout(outer);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(inner);
-    }
+    NestWidgets({this, FBasePanel, FPaintBox});
     // Any size will do: what has no room is left out.
     setMinimumSize(0, 0);
     UseLook(FProperties.Look());

@@ -1,6 +1,5 @@
 #include "display/VVMEdit.h"
 
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "controls/Border.h"
@@ -21,12 +20,7 @@ TVVMEdit::TVVMEdit(TViewProperties& properties, QWidget* parent)
     sgVVM->setObjectName(QStringLiteral("sgVVM"));
     sgVVM->setAccessibleName(TranslateText(QStringLiteral("Voltmeter")));
     sgVVM->SetOnGetText([this](int column, int row) { return CellText(column, row); });
-    for (const auto& [outer, inner] :
-         {std::pair<QWidget*, QWidget*>(this, OutterBorder), {OutterBorder, InnerBorder}, {InnerBorder, sgVVM}}) {
-        auto* const layout = new QVBoxLayout(outer);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(inner);
-    }
+    NestWidgets({this, OutterBorder, InnerBorder, sgVVM});
     setFocusProxy(sgVVM);
 }
 

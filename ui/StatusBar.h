@@ -77,7 +77,6 @@ public:
 
     // Starts the clock, which also moves the busy indicator and reads the temperature.
     void StartClock();
-    void StopClock() { FClockTimer.stop(); }
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;

@@ -119,6 +119,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
         {u"btDivisions"_s, u"12"_s, [&] { return program.Channels.ActiveChannelView().Settings().Divisions; }, 12,
          u"12"_s},
         {u"btElectricalDelay"_s, u"1.5n"_s, [&] { return trace().ElectricalDelay; }, 1.5e-9, u"1.5 ns"_s},
+        {u"btElectricalDelay"_s, u"0"_s, [&] { return trace().ElectricalDelay; }, 0, u"0 ps"_s},  // as on the keypad
         {u"btPhaseOffset"_s, u"45"_s, [&] { return trace().PhaseOffset; }, 45, u"45 °"_s},
         {u"btSearchStart"_s, u"499M"_s, [&] { return program.Markers().GetActiveMarker()->SearchStart(); }, 499,
          u"499.0000 MHz"_s},

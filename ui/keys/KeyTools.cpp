@@ -76,8 +76,7 @@ QString HertzText(double hz) {
 }
 
 QString TimeText(double seconds) {
-    const TUnitTable& units = Units().TimeUnits;
-    return seconds == 0 ? QStringLiteral("0 ") + units.front().Name : Units().FormatWithUnit(0, units, seconds);
+    return Units().FormatWithUnit(0, Units().TimeUnits, seconds);
 }
 
 QString PowerText(double dbm) {

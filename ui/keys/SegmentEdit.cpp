@@ -1,6 +1,5 @@
 #include "ui/keys/SegmentEdit.h"
 
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "controls/Border.h"
@@ -45,11 +44,7 @@ TSegmentEdit::TSegmentEdit(const TViewProperties& properties, QWidget* parent)
     sgSegm = new TEmiStringGrid(inner);
     sgSegm->setObjectName(u"sgSegm"_s);
     sgSegm->setAccessibleName(TranslateText(u"Segment Table"_s));
-    for (const auto& [frame, content] : {std::pair<QWidget*, QWidget*>(this, outer), {outer, inner}, {inner, sgSegm}}) {
-        auto* const layout = new QVBoxLayout(frame);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(content);
-    }
+    NestWidgets({this, outer, inner, sgSegm});
     setFocusProxy(sgSegm);
     sgSegm->SetCellAlign(Qt::AlignCenter);
     sgSegm->SetOnGetText([this](int column, int row) {
