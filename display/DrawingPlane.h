@@ -216,6 +216,7 @@ private:
     void SetPointerKind(TPointerKind kind);
     void Hover(QPoint point);
     void ClearHover();
+    bool IsDragged(QPoint point) const;  // far enough from where it was pressed
     void Drag(QPoint point);
     void UpdateDragValue();
     void ApplyDrag();

@@ -1,3 +1,4 @@
+#include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
@@ -226,12 +227,18 @@ void TDrawingPlane::PaintBoxMouseMove(const QMouseEvent& event) {
         Hover(point);
 }
 
+bool TDrawingPlane::IsDragged(QPoint point) const {
+    return (point - FDownPoint).manhattanLength() >= QApplication::startDragDistance();
+}
+
 void TDrawingPlane::Drag(QPoint point) {
     TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
     if (!trace) {
         FPressed = false;
         return;
     }
+    // A table can be taken at any of its texts.
+    if (FPointerKind == pkMarkerReadout && IsDragged(point)) SetPointerKind(pkMarkerTable);
     const QPoint step = point - FLastPoint;
     const QRect plot = GraphOf(*trace).PlotRect;
     const double place = (point.x() - plot.left()) / std::max(1.0 * plot.width(), 1.0);
@@ -376,9 +383,15 @@ void TDrawingPlane::ApplyDrag() {
 }
 
 void TDrawingPlane::PaintBoxMouseUp(const QMouseEvent& event) {
-    if (std::exchange(FPressed, false) && !IsVoltmeter()) ApplyDrag();
-    setFont(FFont);  // editors take it from their owner
-    OpenEditorAt(event.button() == Qt::LeftButton);
+    const QPoint point = event.position().toPoint();
+    const bool pressed = std::exchange(FPressed, false) && !IsVoltmeter();
+    if (pressed) ApplyDrag();
+    if (pressed && IsDragged(point)) {  // who has drawn the pointer away wants no editor
+        Hover(point);
+    } else {
+        setFont(FFont);  // editors take it from their owner
+        OpenEditorAt(event.button() == Qt::LeftButton);
+    }
     Invalidate();
 }
 

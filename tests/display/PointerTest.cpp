@@ -78,6 +78,13 @@ TEST(Pointer, MarkersAndAxesAreDragged) {
     window.Drag(marker.FlagRect.center(), QPoint(790, flag.y()), 3);
     EXPECT_EQ(marker.GetX(), 1100e6) << "it stops at the end of the axis";
 
+    // The table of the markers is taken at any text. That opens no editor.
+    const QRect table = window.Trace.Markers().AnnotationRect;
+    window.Drag(marker.ReadoutRect.center(), marker.ReadoutRect.center() + QPoint(-100, 150), 5);
+    window.Paint();
+    EXPECT_EQ(window.Trace.Markers().AnnotationRect.topLeft() - table.topLeft(), QPoint(-100, 150));
+    EXPECT_EQ(window.Window.findChild<TInplacedEdit*>(), nullptr);
+
     // The full scale grows in round steps: 100 dB, 120 dB.
     const QPoint top(plot.left() - 10, plot.top() + 20);
     window.Drag(top, top - QPoint(0, 1));
