@@ -162,8 +162,16 @@ void TVxlSpeedButton::paintEvent(QPaintEvent*) {
     if (Link()) DrawChevron(painter, false, text);
 
     const QColor line = palette.color(QPalette::Shadow);
-    if (FBreak == btTop || FBreak == btBoth) painter.fillRect(0, 0, width(), 2, line);
-    if (FBreak == btBottom || FBreak == btBoth) painter.fillRect(0, height() - 2, width(), 2, line);
+    const auto breaksBelow = [](const TVxlSpeedButton& key) { return key.FBreak == btBottom || key.FBreak == btBoth; };
+    // Two keys that both ask for a line between them share one.
+    const TVxlSpeedButton* above = nullptr;
+    for (const TVxlSpeedButton* key : FBar ? FBar->Keys() : std::span<TVxlSpeedButton* const>()) {
+        if (key == this) break;
+        above = key;
+    }
+    if ((FBreak == btTop || FBreak == btBoth) && !(above && breaksBelow(*above)))
+        painter.fillRect(0, 0, width(), 2, line);
+    if (breaksBelow(*this)) painter.fillRect(0, height() - 2, width(), 2, line);
 }
 
 void TVxlSpeedButton::DrawContent(QPainter& painter, const QColor& caption, const QColor& value) const {
