@@ -3,6 +3,7 @@
 #include "controls/VxlSpeedButton.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
+#include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
@@ -59,7 +60,7 @@ void AddStateKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const QString filter = u"Config files (*.cfg);;All files (*.*)"_s;
     keys.HandleClick(u"btApplyPresetClick"_s, [&main](auto*) {
-        main.StateFiles.Preset();
+        StartTask(main.StateFiles.Preset());
         main.MainFrm.Keys.Bar(u"bbMain"_s).SetTopmost();
     });
     keys.HandleClick(u"btCancelPresetClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
@@ -88,7 +89,7 @@ void AddSetupKeys(TMainModule& main) {
                      [&](auto*) { scanner.SetReferenceSource(scanner.ReferenceSource() == 1 ? 0 : 1); });
     keys.HandleClick(u"btOverloadDetectEnableClick"_s,
                      [&](auto*) { scanner.SetOverloadDetect(!scanner.OverloadDetect()); });
-    keys.HandleClick(u"btStandbyClick"_s, [&](auto*) { scanner.SetStandby(!scanner.GetStandby()); });
+    keys.HandleClick(u"btStandbyClick"_s, [&](auto*) { StartTask(scanner.SetStandby(!scanner.GetStandby())); });
     HandleValue(
         keys, u"btAnalyzerSerial"_s, [&] { return device.AnalyzerSerial(); },
         [&](double x) {
