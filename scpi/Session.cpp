@@ -72,6 +72,8 @@ QCoro::Task<> TDeviceFunctions::ExecuteLines([[maybe_unused]] std::shared_ptr<TD
             more = Receive();
         else
             break;
+        // Also lines without a command take their time, if somebody sends them without end.
+        if (FTurn.Seconds() > LongestTurn) co_await LetOthersRun();
     }
 }
 
@@ -109,11 +111,14 @@ QCoro::Task<> TDeviceFunctions::ExecuteMessage(std::string line) {
         }
         // Who leaves during a command does not want the ones after it.
         if (lasted && HasLeft()) FClosing = true;
-        if (FTurn.Seconds() < LongestTurn) continue;
-        const TWaitEnd end = co_await Delay(0ms);
-        if (end == TWaitEnd::ShutDown) FClosing = true;
-        FTurn.Restart();
+        if (FTurn.Seconds() > LongestTurn) co_await LetOthersRun();
     }
+}
+
+QCoro::Task<> TDeviceFunctions::LetOthersRun() {
+    const TWaitEnd end = co_await Delay(0ms);
+    if (end == TWaitEnd::ShutDown) FClosing = true;
+    FTurn.Restart();
 }
 
 QCoro::Task<> TDeviceFunctions::WaitForReader() {

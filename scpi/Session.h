@@ -123,6 +123,7 @@ private:
     void OnClientWrite();
     QCoro::Task<> ExecuteLines(std::shared_ptr<TDeviceFunctions> self);
     QCoro::Task<> ExecuteMessage(std::string line);
+    QCoro::Task<> LetOthersRun();
     QCoro::Task<> WaitForReader();
     bool Receive();
     bool HasLeft() const;

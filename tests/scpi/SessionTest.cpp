@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <QElapsedTimer>
+#include <atomic>
+#include <thread>
 
 #include "commands/Program.h"
 #include "scpi/DeviceFramework.h"
@@ -210,6 +212,24 @@ TEST_F(Session, AClientThatDoesNotReadKeepsWorkingAndHoldsUpNobody) {
         EXPECT_TRUE(block.startsWith("#808000000\x3f\xf8") && block.endsWith("\0\n")) << i;
     }
     EXPECT_EQ(lazy.Ask("*STB?"), "0");
+}
+
+TEST_F(Session, AFloodWithoutCommandsHoldsUpNobody) {
+    for (const char byte : {'\n', '\0'}) {
+        const TClient flooding(Server.Port());
+        TClient other(Server.Port());
+        std::atomic<bool> flows = true;
+        std::thread flood([socket = static_cast<int>(flooding.Socket.socketDescriptor()), byte, &flows] {
+            const std::string bytes(1 << 20, byte);
+            const TStopwatch time;
+            while (flows && time.Seconds() < 2) send(socket, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+            flows = false;
+        });
+        WaitUntil([] { return false; }, 300);
+        EXPECT_EQ(other.Ask("*ESE?"), "0");
+        EXPECT_TRUE(flows.exchange(false)) << "answered only after the flood of " << int{byte};
+        flood.join();
+    }
 }
 
 TEST_F(Session, Arrays) {
