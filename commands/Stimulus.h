@@ -6,3 +6,5 @@ class TRange;
 
 // The frequencies of a channel's points, in Hz.
 std::vector<double> PointFrequencies(const TRange& range);
+// The same at one port, which may have an offset. Throws TAbortError 221 for another port than 0 and 1.
+std::vector<double> PortFrequencies(const TRange& range, int port);

@@ -1,13 +1,49 @@
+#include "model/CalKits.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"SENSe#:CORRection:STATe", {Boolean}},
-    {"SENSe#:CORRection:STATe?"},
-    {"SENSe#:CORRection:CLEar"},
-    {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]", {Ohms}},
-    {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]?"},
+namespace {
+
+void SetUserCorrection(TRangeView& view, bool on) {
+    TChannels& channels = view.Channels();
+    channels.ScannerModule.Switches.UserCorrectionDisabled = !on;
+    channels.UpdateAllCorrectionStates();
+}
+
+// The losses of a port extension. The channel has one port selected for them, as on the soft keys.
+TRange& ExtensionOf(TDeviceFunctions& session) {
+    const TRangePort at = PortOf(session);
+    at.Range.SetExtSelectPort(at.Port);
+    return at.Range;
+}
+template <auto F>
+constexpr auto OfExtension = Of<ExtensionOf, F>;
+
+// There are two of them; the last number in the header says which.
+template <auto First, auto Second>
+void Numbered(TDeviceFunctions& session) {
+    PortOf(session);
+    const int number = session.Suffix(2);
+    if (number > 2) throw TAbortError(222, QStringLiteral("Data out of range"));
+    (number == 1 ? OfExtension<First> : OfExtension<Second>)(session);
+}
+
+constexpr TCommandRow Rows[] = {
+    {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<SetUserCorrection>},
+    {"SENSe#:CORRection:STATe?",
+     {},
+     OfChannel<[](TRangeView& view) { return !view.Channels().ScannerModule.Switches.UserCorrectionDisabled; }>},
+    {"SENSe#:CORRection:CLEar", {}, OfChannel<&TRangeView::ClearCorrection>},
+    {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]",
+     {Ohms},
+     OfProgram<[](TMainModule& main, double ohm) { main.CalKitsModule.SetSystemZ0(ohm); }>},
+    {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]?",
+     {},
+     OfProgram<[](TMainModule& main) { return main.CalKitsModule.SystemZ0(); }>},
     {"SENSe#:CORRection:TYPE#?"},
     {"SENSe#:CORRection:COEFficient[:DATA]", {Word("ER|ED|ES|ET|EL|EX"), Number, Number, List}},
     {"SENSe#:CORRection:COEFficient[:DATA]?", {Word("ER|ED|ES|ET|EL|EX"), Number, Number}},
@@ -18,18 +54,28 @@ static constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:COEFficient:METHod:SOLT1", {Number}},
     {"SENSe#:CORRection:COEFficient:METHod:SOLT2", {Number, Number}},
     {"SENSe#:CORRection:COEFficient:SAVE"},
-    {"SENSe#:CORRection:EXTension:PORT#:FREQuency#", {Hertz}},
-    {"SENSe#:CORRection:EXTension:PORT#:FREQuency#?"},
-    {"SENSe#:CORRection:EXTension:PORT#:INCLude#[:STATe]", {Boolean}},
-    {"SENSe#:CORRection:EXTension:PORT#:INCLude#[:STATe]?"},
-    {"SENSe#:CORRection:EXTension:PORT#:LDC", {Decibels}},
-    {"SENSe#:CORRection:EXTension:PORT#:LDC?"},
-    {"SENSe#:CORRection:EXTension:PORT#:LOSS#", {Decibels}},
-    {"SENSe#:CORRection:EXTension:PORT#:LOSS#?"},
-    {"SENSe#:CORRection:EXTension:PORT#:TIME", {Seconds}},
-    {"SENSe#:CORRection:EXTension:PORT#:TIME?"},
-    {"SENSe#:CORRection:EXTension[:STATe]", {Boolean}},
-    {"SENSe#:CORRection:EXTension[:STATe]?"},
+    {"SENSe#:CORRection:EXTension:PORT#:FREQuency#",
+     {Hertz},
+     Numbered<SetIn<&TRange::SetExtFreq1, MHz>, SetIn<&TRange::SetExtFreq2, MHz>>},
+    {"SENSe#:CORRection:EXTension:PORT#:FREQuency#?",
+     {},
+     Numbered<GetIn<&TRange::GetExtFreq1, MHz>, GetIn<&TRange::GetExtFreq2, MHz>>},
+    {"SENSe#:CORRection:EXTension:PORT#:INCLude#[:STATe]",
+     {Boolean},
+     Numbered<&TRange::SetExtLoss1Enabled, &TRange::SetExtLoss2Enabled>},
+    {"SENSe#:CORRection:EXTension:PORT#:INCLude#[:STATe]?",
+     {},
+     Numbered<&TRange::GetExtLoss1Enabled, &TRange::GetExtLoss2Enabled>},
+    {"SENSe#:CORRection:EXTension:PORT#:LDC", {Decibels}, OfExtension<&TRange::SetExtLossAtDC>},
+    {"SENSe#:CORRection:EXTension:PORT#:LDC?", {}, OfExtension<&TRange::GetExtLossAtDC>},
+    {"SENSe#:CORRection:EXTension:PORT#:LOSS#", {Decibels}, Numbered<&TRange::SetExtLoss1, &TRange::SetExtLoss2>},
+    {"SENSe#:CORRection:EXTension:PORT#:LOSS#?", {}, Numbered<&TRange::GetExtLoss1, &TRange::GetExtLoss2>},
+    {"SENSe#:CORRection:EXTension:PORT#:TIME",
+     {Seconds},
+     OfPort<[](TRangePort at, double seconds) { at.Range.SetPortExtension(at.Port, seconds); }>},
+    {"SENSe#:CORRection:EXTension:PORT#:TIME?", {}, OfPort<PortSetting<&TRangeSettings::Extension>>},
+    {"SENSe#:CORRection:EXTension[:STATe]", {Boolean}, OfRange<&TRange::SetPortExtensionsEnabled>},
+    {"SENSe#:CORRection:EXTension[:STATe]?", {}, OfRange<Setting<&TRangeSettings::PortExtensionsEnabled>>},
     {"SENSe#:CORRection:EXTension:AUTO:CONFig", {Word("CSPN|AMKR|USPN")}},
     {"SENSe#:CORRection:EXTension:AUTO:CONFig?"},
     {"SENSe#:CORRection:EXTension:AUTO:DCOFfset", {Boolean}},
@@ -45,28 +91,35 @@ static constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:EXTension:AUTO:STARt?"},
     {"SENSe#:CORRection:EXTension:AUTO:STOP", {Hertz}},
     {"SENSe#:CORRection:EXTension:AUTO:STOP?"},
-    {"SENSe#:CORRection:TRANsform:TIME:FREQuency", {Hertz}},
-    {"SENSe#:CORRection:TRANsform:TIME:FREQuency?"},
-    {"SENSe#:CORRection:TRANsform:TIME:LOSS", {Decibels}},
-    {"SENSe#:CORRection:TRANsform:TIME:LOSS?"},
-    {"SENSe#:CORRection:TRANsform:TIME:RVELocity", {Number}},
-    {"SENSe#:CORRection:TRANsform:TIME:RVELocity?"},
-    {"SENSe#:CORRection:TRANsform:TIME:STATe", {Boolean}},
-    {"SENSe#:CORRection:TRANsform:TIME:STATe?"},
-    {"SENSe#:CORRection:RECeiver#:COLLect:ACQuire", {Number}},
-    {"SENSe#:CORRection:RECeiver#[:STATe]", {Boolean}},
-    {"SENSe#:CORRection:RECeiver#[:STATe]?"},
-    {"SENSe#:CORRection:INFormation?"},
-    {"SENSe#:CORRection:OFFSet:CLEar"},
-    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:LOAD", {Optional(Number), Optional(Number)}},
-    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:OPEN", {Optional(Number), Optional(Number)}},
-    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:SHORt", {Optional(Number), Optional(Number)}},
-    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:THRU", {Optional(Number), Optional(Number)}},
-    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:PMETer", {Optional(Number), Optional(Number)}},
-    {"SENSe#:CORRection:OFFSet:COLLect:CLEar"},
-    {"SENSe#:CORRection:OFFSet:COLLect:SAVE"},
-    {"SENSe#:CORRection:OFFSet:COLLect:METHod:SMIX2", {Optional(Number), Optional(Number)}},
+    {"SENSe#:CORRection:TRANsform:TIME:FREQuency",
+     {Hertz},
+     OfChannel<[](TRangeView& view, double hz) { view.SetCableLossFrequency(hz / MHz); }>},
+    {"SENSe#:CORRection:TRANsform:TIME:FREQuency?",
+     {},
+     OfChannel<[](TRangeView& view) { return view.Settings().CableLossFrequency * MHz; }>},
+    {"SENSe#:CORRection:TRANsform:TIME:LOSS", {Decibels}, OfChannel<&TRangeView::SetCableLoss>},
+    {"SENSe#:CORRection:TRANsform:TIME:LOSS?", {}, OfChannel<Setting<&TChannelSettings::CableLoss>>},
+    {"SENSe#:CORRection:TRANsform:TIME:RVELocity", {Number}, OfChannel<&TRangeView::SetVelocityFactor>},
+    {"SENSe#:CORRection:TRANsform:TIME:RVELocity?", {}, OfChannel<Setting<&TChannelSettings::VelocityFactor>>},
+    {"SENSe#:CORRection:TRANsform:TIME:STATe", {Boolean}, OfChannel<&TRangeView::SetEnableCableLoss>},
+    {"SENSe#:CORRection:TRANsform:TIME:STATe?", {}, OfChannel<Setting<&TChannelSettings::EnableCableLoss>>},
+    {"SENSe#:CORRection:RECeiver#:COLLect:ACQuire", {Number}, OfChannel<[](TRangeView&, uint32_t) {}>},
+    {"SENSe#:CORRection:RECeiver#[:STATe]", {Boolean}, CheckChannel},
+    {"SENSe#:CORRection:RECeiver#[:STATe]?", {}, OfChannel<[](TRangeView&) { return false; }>},
+    {"SENSe#:CORRection:INFormation?", {}, Refuse},
+    // Whatever ports they name.
+    {"SENSe#:CORRection:OFFSet:CLEar", {}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:LOAD", {Optional(List)}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:OPEN", {Optional(List)}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:SHORt", {Optional(List)}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:THRU", {Optional(List)}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect[:ACQuire]:PMETer", {Optional(List)}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect:CLEar", {}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect:SAVE", {}, Refuse},
+    {"SENSe#:CORRection:OFFSet:COLLect:METHod:SMIX2", {Optional(List)}, Refuse},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> CorrectionCommands() {
     return Rows;

@@ -1,6 +1,7 @@
 #include "commands/Files.h"
 
 #include "commands/Program.h"
+#include "instrument/Instrument.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
 #include "ui/MainModule.h"
@@ -13,6 +14,44 @@ template <TFileKind Kind>
 constexpr auto Load = OfProgram<[](TMainModule& main, const QString& name) { LoadTable(main.Channels, Kind, name); }>;
 template <TFileKind Kind>
 constexpr auto Store = OfProgram<[](TMainModule& main, const QString& name) { StoreTable(main.Channels, Kind, name); }>;
+
+TTouchstoneOptions& OptionsOf(TDeviceFunctions& session) {
+    return ProgramOf(session).TouchstoneOptions;
+}
+
+constexpr std::string_view Formats = "RI|MA|DB";
+constexpr std::string_view Units = "HZ|KHZ|MHZ|GHZ";
+
+template <int TTouchstoneOptions::*Field>
+void Choose(TDeviceFunctions& session) {
+    OptionsOf(session).*Field = session.ParamWordIndex();
+}
+template <int TTouchstoneOptions::*Field, const std::string_view& Words>
+void AnswerChoice(TDeviceFunctions& session) {
+    session.WriteAnswerText(ShortForm(Words, OptionsOf(session).*Field));
+}
+
+void StoreNetworkFile(TDeviceFunctions& session) {
+    ProgramOf(session).Channels.ActiveTrace().SaveTouchstone(session.ParamString(), OptionsOf(session));
+}
+
+void ChooseOnePort(TDeviceFunctions& session) {
+    const int port = session.ParamInteger();
+    const int sources = ProgramOf(session).Instrument.Device.Kind() == TModelKind::QJ ? 2 : 1;
+    if (port < 1 || port > sources) throw TAbortError(222, QStringLiteral("Data out of range"));
+    OptionsOf(session).SPort = port - 1;
+    OptionsOf(session).TouchType = 0;
+}
+
+void StoreChannel(TDeviceFunctions& session) {
+    TMainModule& main = ProgramOf(session);
+    main.ChannelStore.Store(session.ParamWordIndex(), main.Channels.ActiveChannelView(), main.StateFiles.SaveType());
+}
+
+void RecallChannel(TDeviceFunctions& session) {
+    TMainModule& main = ProgramOf(session);
+    main.ChannelStore.Recall(session.ParamWordIndex(), main.Channels.ActiveChannelView());
+}
 
 void LoadNetworkFile(TDeviceFunctions& session) {
     TRangeView& view = ProgramOf(session).Channels.ActiveChannelView();
@@ -31,10 +70,6 @@ void Transfer(TDeviceFunctions& session) {
     session.WriteBlockAnswer(QByteArrayView(content).first(std::min(content.size(), longest)));
 }
 
-[[noreturn]] void Refuse(TDeviceFunctions&) {
-    throw TAbortError(200, QStringLiteral("Execution error"));
-}
-
 constexpr TCommandRow Rows[] = {
     {"MMEMory:LOAD[:STATe]",
      {String},
@@ -46,9 +81,9 @@ constexpr TCommandRow Rows[] = {
      {Word("STATe|CSTate|DSTate|CDSTate")},
      OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.SetSaveTypeText(name); }>},
     {"MMEMory:STORe:STYPe?", {}, OfProgram<[](TMainModule& main) { return main.StateFiles.GetSaveTypeText(); }>},
-    {"MMEMory:LOAD:CHANnel[:STATe]", {Word("A|B|C|D")}},
-    {"MMEMory:STORe:CHANnel[:STATe]", {Word("A|B|C|D")}},
-    {"MMEMory:STORe:CHANnel:CLEar"},
+    {"MMEMory:LOAD:CHANnel[:STATe]", {Word("A|B|C|D")}, RecallChannel},
+    {"MMEMory:STORe:CHANnel[:STATe]", {Word("A|B|C|D")}, StoreChannel},
+    {"MMEMory:STORe:CHANnel:CLEar", {}, OfProgram<[](TMainModule& main) { main.ChannelStore.ClearAll(); }>},
     {"MMEMory:LOAD:CHANnel#:CALibration", {String}},
     {"MMEMory:STORe:CHANnel#:CALibration", {String}},
     {"MMEMory:LOAD:LIMit", {String}, Load<TFileKind::Limit>},
@@ -68,13 +103,17 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:STORe:PLOSs#", {String}, [](auto&) {}},
     {"MMEMory:STORe:RLIMit", {String}, Store<TFileKind::Ripple>},
     {"MMEMory:STORe:SEGMent", {String}, Store<TFileKind::Segment>},
-    {"MMEMory:STORe:SNP[:DATA]", {String}},
-    {"MMEMory:STORe:SNP:FORMat", {Word("RI|DB|MA")}},
-    {"MMEMory:STORe:SNP:FORMat?"},
-    {"MMEMory:STORe:SNP:TYPE:S1P", {Number}},
-    {"MMEMory:STORe:SNP:TYPE:S1P?"},
-    {"MMEMory:STORe:SNP:TYPE:S2P", {List}},
-    {"MMEMory:STORe:SNP:TYPE:S2P?"},
+    {"MMEMory:STORe:SNP[:DATA]", {String}, StoreNetworkFile},
+    {"MMEMory:STORe:SNP:FORMat", {Word(Formats)}, Choose<&TTouchstoneOptions::TouchFormat>},
+    {"MMEMory:STORe:SNP:FORMat?", {}, AnswerChoice<&TTouchstoneOptions::TouchFormat, Formats>},
+    {"MMEMory:STORe:SNP:TYPE:S1P", {Number}, ChooseOnePort},
+    {"MMEMory:STORe:SNP:TYPE:S1P?",
+     {},
+     [](auto& session) { session.WriteIntegerAnswer(OptionsOf(session).SPort + 1); }},
+    {"MMEMory:STORe:SNP:TYPE:S2P", {List}, [](auto& session) { OptionsOf(session).TouchType = 1; }},
+    {"MMEMory:STORe:SNP:TYPE:S2P?", {}, OfProgram<[](TMainModule&) {
+         return std::array{1, 2};
+     }>},
     {"MMEMory:LOAD:SNP[:DATA]", {String}, LoadNetworkFile},
     {"MMEMory:LOAD:SNP:FREQuency[:STATe]",
      {Boolean},
@@ -83,8 +122,8 @@ constexpr TCommandRow Rows[] = {
      {},
      [](auto& session) { session.WriteBoolAnswer(session.Program.LoadSnpFrequency); }},
     {"MMEMory:LOAD:SNP:TRACe#:MEMory", {String}, LoadMemoryFile},
-    {"MMEMory:STORe:SNP:UNIT", {Word("HZ|KHZ|MHZ|GHZ")}},
-    {"MMEMory:STORe:SNP:UNIT?"},
+    {"MMEMory:STORe:SNP:UNIT", {Word(Units)}, Choose<&TTouchstoneOptions::TouchUnit>},
+    {"MMEMory:STORe:SNP:UNIT?", {}, AnswerChoice<&TTouchstoneOptions::TouchUnit, Units>},
     {"MMEMory:LOAD:CKIT#", {String}},
     {"MMEMory:STORe:CKIT#", {String}},
     {"MMEMory:LOAD:CBList", {String}},

@@ -26,10 +26,19 @@ TRange& RangeOf(TDeviceFunctions& session) {
     return ChannelOf(session).Range();
 }
 
+TRangePort PortOf(TDeviceFunctions& session) {
+    TRange& range = RangeOf(session);
+    return {range, Port(session.Suffix(1), 4)};
+}
+
 TMainModule& ProgramOf(TDeviceFunctions& session) {
     return session.Program.Main;
 }
 
 TScanner& ScannerOf(TDeviceFunctions& session) {
     return ProgramOf(session).ScannerModule.Scanner;
+}
+
+void Refuse(TDeviceFunctions&) {
+    throw TAbortError(200, QStringLiteral("Execution error"));
 }

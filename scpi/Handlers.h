@@ -24,6 +24,12 @@ TMeasurement& TraceOf(TDeviceFunctions& session);
 TRange& RangeOf(TDeviceFunctions& session);
 // The trace that the first number in the header names, in the channel that this client worked with last.
 TMeasurement& TraceOfLastChannel(TDeviceFunctions& session);
+// A port of a channel, as the model counts them.
+struct TRangePort {
+    TRange& Range;
+    int Port;
+};
+TRangePort PortOf(TDeviceFunctions& session);
 // What there is one of, whatever the header says.
 TMainModule& ProgramOf(TDeviceFunctions& session);
 TScanner& ScannerOf(TDeviceFunctions& session);
@@ -37,6 +43,9 @@ struct TAsText {
 // A setting of a trace or a channel, to be answered.
 template <auto Field>
 constexpr auto Setting = [](const auto& object) { return object.Settings().*Field; };
+
+template <auto Field>
+constexpr auto PortSetting = [](TRangePort at) { return (at.Range.Settings().*Field)[static_cast<size_t>(at.Port)]; };
 
 // Functions of the stimulus that count in a unit of their own: `Unit` is what the client calls one of them.
 template <auto F, double Unit>
@@ -128,6 +137,20 @@ constexpr auto OfTrace = Of<TraceOf, F>;
 template <auto F>
 constexpr auto OfRange = Of<RangeOf, F>;
 template <auto F>
+constexpr auto OfPort = Of<PortOf, F>;
+template <auto F>
 constexpr auto OfProgram = Of<ProgramOf, F>;
 template <auto F>
 constexpr auto OfScanner = Of<ScannerOf, F>;
+
+// Frequencies are megahertz to the model.
+constexpr double MHz = 1e6;
+template <auto F>
+constexpr auto SetMHz = OfRange<SetIn<F, MHz>>;
+template <auto F>
+constexpr auto GetMHz = OfRange<GetIn<F, MHz>>;
+
+// Accepted, and then nothing but the channel is looked at.
+constexpr auto CheckChannel = OfChannel<[](TRangeView&) {}>;
+// Known, but nothing that the instrument can do: "Execution error" every time.
+[[noreturn]] void Refuse(TDeviceFunctions& session);

@@ -1,49 +1,92 @@
+#include "commands/Stimulus.h"
+#include "commands/Voltmeter.h"
+#include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
+#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 
-static constexpr TCommandRow Rows[] = {
-    {"SENSe#:OFFSet[:STATe]", {Boolean}},
-    {"SENSe#:OFFSet[:STATe]?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DATA?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor", {Number}},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier", {Number}},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet", {Hertz}},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:STARt?"},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:STOP?"},
-    {"SENSe#:OFFSet:ADJust[:STATe]", {Boolean}},
-    {"SENSe#:OFFSet:ADJust[:STATe]?"},
-    {"SENSe#:OFFSet:ADJust:PORT", {Number}},
-    {"SENSe#:OFFSet:ADJust:PORT?"},
-    {"SENSe#:OFFSet:ADJust:VALue", {Hertz}},
-    {"SENSe#:OFFSet:ADJust:VALue?"},
+namespace {
+
+// Headers take numbers up to 4, but only two ports have frequencies of their own.
+TRangePort OffsetPortOf(TDeviceFunctions& session) {
+    const TRangePort at = PortOf(session);
+    return {at.Range, OffsetPort(at.Port + 1)};
+}
+template <auto F>
+constexpr auto OfOffsetPort = Of<OffsetPortOf, F>;
+
+// Whole numbers too are answered like all other ones of the port.
+template <auto Field, double Unit = 1.0>
+constexpr auto AnswerReal = OfOffsetPort<[](TRangePort at) { return PortSetting<Field>(at) * Unit; }>;
+template <auto Field>
+constexpr auto AnswerPortFrequency =
+    OfOffsetPort<[](TRangePort at) { return at.Range.PortFrequency(at.Port, at.Range.Settings().*Field) * MHz; }>;
+
+constexpr TCommandRow Rows[] = {
+    {"SENSe#:OFFSet[:STATe]", {Boolean}, OfRange<&TRange::SetFOMState>},
+    {"SENSe#:OFFSet[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMState>>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DATA?",
+     {},
+     OfOffsetPort<[](TRangePort at) { return PortFrequencies(at.Range, at.Port); }>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor",
+     {Number},
+     OfOffsetPort<[](TRangePort at, double n) { at.Range.SetFOMDivider(at.Port, ToInt(n)); }>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor?", {}, AnswerReal<&TRangeSettings::FOMDivider>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier",
+     {Number},
+     OfOffsetPort<[](TRangePort at, double n) { at.Range.SetFOMMultiplier(at.Port, ToInt(n)); }>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier?", {}, AnswerReal<&TRangeSettings::FOMMultiplier>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet",
+     {Hertz},
+     OfOffsetPort<[](TRangePort at, double hz) { at.Range.SetFOMOffset(at.Port, hz / MHz); }>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet?", {}, AnswerReal<&TRangeSettings::FOMOffset, MHz>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:STARt?", {}, AnswerPortFrequency<&TRangeSettings::MinFrequency>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:STOP?", {}, AnswerPortFrequency<&TRangeSettings::MaxFrequency>},
+    {"SENSe#:OFFSet:ADJust[:STATe]", {Boolean}, OfRange<&TRange::SetFOMAdjust>},
+    {"SENSe#:OFFSet:ADJust[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMAdjust>>},
+    {"SENSe#:OFFSet:ADJust:PORT", {Number}, OfRange<[](TRange& range, int n) { range.SetFOMAdjustPort(n - 1); }>},
+    {"SENSe#:OFFSet:ADJust:PORT?", {}, OfRange<[](TRange& range) { return range.Settings().FOMAdjPort + 1; }>},
+    {"SENSe#:OFFSet:ADJust:VALue",
+     {Hertz},
+     OfRange<[](TRange& range, double hz) { range.SetFOMAdjustValue(range.Settings().FOMAdjPort, hz / MHz); }>},
+    {"SENSe#:OFFSet:ADJust:VALue?", {}, OfRange<[](TRange& range) {
+         return PortSetting<&TRangeSettings::FOMAdjValue>({range, range.Settings().FOMAdjPort}) * MHz;
+     }>},
     {"SENSe#:OFFSet:ADJust:EXECute"},
-    {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]", {Boolean}},
-    {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]?"},
-    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod", {Number}},
-    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod?"},
+    {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]", {Boolean}, OfRange<&TRange::SetFOMAutoAdjust>},
+    {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMAutoAdjust>>},
+    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod",
+     {Number},
+     OfRange<[](TRange& range, int n) { range.SetFOMAdjustPeriod(n - 1); }>},
+    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod?",
+     {},
+     OfRange<[](TRange& range) { return range.Settings().FOMAdjPeriod + 1; }>},
     {"SENSe#:CABLe:SELect", {Number}},
     {"SENSe:CABLe:COUNt?"},
-    {"SENSe#:VVM:TYPE", {Word("S11|S21|A/B|B/A")}},
-    {"SENSe#:VVM:TYPE?"},
-    {"SENSe#:VVM:FORMat", {Word("LOGP|LINP|SWR|IMP")}},
-    {"SENSe#:VVM:FORMat?"},
-    {"SENSe#:VVM:FREQuency[:CW]", {Hertz}},
-    {"SENSe#:VVM:FREQuency[:CW]?"},
-    {"SENSe#:VVM:DATA?"},
-    {"SENSe#:VVM:REFerence:CLEar"},
-    {"SENSe#:VVM:REFerence:MEMorize"},
-    {"SENSe#:VVM:REFerence:DATA?"},
-    {"SENSe#:VVM:TABLe:CLEar"},
-    {"SENSe#:VVM:TABLe:MEMorize"},
-    {"SENSe#:VVM:TABLe:INSert", {Number}},
-    {"SENSe#:VVM:TABLe:REMove", {Number}},
-    {"SENSe#:VVM:TABLe:SAVE", {String}},
-    {"SENSe#:VVM:TABLe:DATA?"},
+    {"SENSe#:VVM:TYPE", {Word("S11|S21|A/B|B/A")}, OfChannel<&TRangeView::SetVVMTypeName>},
+    {"SENSe#:VVM:TYPE?", {}, OfChannel<&TRangeView::GetVVMTypeName>},
+    {"SENSe#:VVM:FORMat", {Word("LOGP|LINP|SWR|IMP")}, OfChannel<&TRangeView::SetVVMFormatName>},
+    {"SENSe#:VVM:FORMat?", {}, OfChannel<&TRangeView::GetVVMFormatName>},
+    {"SENSe#:VVM:FREQuency[:CW]", {Hertz}, SetMHz<&TRange::SetVVMFrequency>},
+    {"SENSe#:VVM:FREQuency[:CW]?", {}, GetMHz<Setting<&TRangeSettings::VVMFrequency>>},
+    {"SENSe#:VVM:DATA?", {}, OfChannel<VoltmeterReading>},
+    {"SENSe#:VVM:REFerence:CLEar", {}, OfChannel<&TRangeView::ClearVVMReference>},
+    {"SENSe#:VVM:REFerence:MEMorize", {}, OfChannel<&TRangeView::MemorizeVVMReference>},
+    {"SENSe#:VVM:REFerence:DATA?", {}, OfChannel<VoltmeterReference>},
+    {"SENSe#:VVM:TABLe:CLEar", {}, OfChannel<&TRangeView::ClearVVMTable>},
+    {"SENSe#:VVM:TABLe:MEMorize", {}, OfChannel<[](TRangeView& view) { view.MemorizeVVMValue(view.VVMReading()); }>},
+    {"SENSe#:VVM:TABLe:INSert",
+     {Number},
+     OfChannel<[](TRangeView& view, int n) { view.InsertVVMValue(n - 1, view.VVMReading()); }>},
+    {"SENSe#:VVM:TABLe:REMove", {Number}, OfChannel<[](TRangeView& view, int n) { view.RemoveVVMValue(n - 1); }>},
+    {"SENSe#:VVM:TABLe:SAVE",
+     {String},
+     OfChannel<[](TRangeView& view, const QString& name) { view.SaveVVMTableCSV(name); }>},
+    {"SENSe#:VVM:TABLe:DATA?", {}, OfChannel<VoltmeterTable>},
 };
+
+}  // namespace
 
 std::span<const TCommandRow> OffsetCommands() {
     return Rows;

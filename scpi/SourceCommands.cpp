@@ -10,12 +10,7 @@ using namespace ParamSpecs;
 
 namespace {
 
-constexpr auto CheckChannel = OfChannel<[](TRangeView&) {}>;
-
-void CheckPort(TDeviceFunctions& session) {
-    CheckChannel(session);
-    Port(session.Suffix(1), 4);
-}
+constexpr auto CheckPort = OfPort<[](TRangePort) {}>;
 
 constexpr TCommandRow Rows[] = {
     {"OUTPut[:STATe]", {Boolean}, OfScanner<[](TScanner& scanner, bool on) { scanner.SetDisableRFOut(!on); }>},

@@ -10,13 +10,7 @@ using namespace ParamSpecs;
 
 namespace {
 
-constexpr double MHz = 1e6;
 constexpr double Milliseconds = 1e-3;
-
-template <auto F>
-constexpr auto SetMHz = OfRange<SetIn<F, MHz>>;
-template <auto F>
-constexpr auto GetMHz = OfRange<GetIn<F, MHz>>;
 
 constexpr auto SetBandwidth = OfRange<[](TRange& range, double hz) { range.SetIFBW(ToInt(hz)); }>;
 constexpr auto GetBandwidth = OfRange<[](TRange& range) { return double(range.Settings().CommonIFBW); }>;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "display/ViewProperties.h"
+#include "traces/MeasureList.h"
+#include "ui/ChannelStore.h"
 #include "ui/FileKinds.h"
 #include "ui/InstrumentStatus.h"
 #include "ui/MainFrm.h"
@@ -34,6 +36,8 @@ struct TMainModule {
 
     TViewProperties ViewProperties;
     TFileKinds FileKinds;
+    TTouchstoneOptions TouchstoneOptions;  // of all files that the user saves
+    TChannelStore ChannelStore;
     TStateFiles StateFiles;
     TInstrumentStatus InstrumentStatus;
     TKeyRefresh KeyRefresh;

@@ -34,15 +34,31 @@ struct TFlag {
     bool& Value;
 };
 
+struct TChoice {
+    QString Key;
+    int& Value;
+    int Last;
+};
+
+// How Touchstone files are written. The first choice is that of the preset state.
+std::array<TChoice, 4> Choices(TMainModule& main) {
+    TTouchstoneOptions& options = main.TouchstoneOptions;
+    return {{{QStringLiteral("TouchType"), options.TouchType, 1},
+             {QStringLiteral("TouchUnit"), options.TouchUnit, 3},
+             {QStringLiteral("SPort"), options.SPort, 1},
+             {QStringLiteral("TouchFormat"), options.TouchFormat, 2}}};
+}
+
 // The plain switches of the program, all off in the preset state.
-std::array<TFlag, 5> Flags(TMainModule& main) {
+std::array<TFlag, 6> Flags(TMainModule& main) {
     TCorrectionSwitches& switches = main.ScannerModule.Switches;
     TChartFlags& chart = main.ViewProperties.Flags;
     return {{{QStringLiteral("DisableFrequencyLabel"), chart.DisableFrequencyLabel},
              {QStringLiteral("FixedGrid"), chart.FixedGrid},
              {QStringLiteral("DisableUserCal"), switches.UserCorrectionDisabled},
              {QStringLiteral("DisableFactoryCal"), switches.SystemCorrectionDisabled},
-             {QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled}}};
+             {QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled},
+             {QStringLiteral("TouchTraceTransform"), main.TouchstoneOptions.TouchTraceTransform}}};
 }
 
 QString ChannelSection(int i) {
@@ -66,6 +82,7 @@ void TStateFiles::WriteState(const QString& name) {
     ini.FileName = FileNameOf(name);
     FMain.Channels.SaveLayout(ini);
     for (const TFlag& flag : Flags(FMain)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, false);
+    for (const TChoice& choice : Choices(FMain)) IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
     FMain.ScannerModule.Scanner.WriteScannerSettings(ini);
     IniWriteIntegerIfNotDefault(ini, Section, SaveTypeKey, static_cast<int>(FSaveType),
                                 static_cast<int>(TSaveType::Cal));
@@ -100,6 +117,8 @@ void TStateFiles::Apply(TFastIni& ini) {
     TChannels& channels = FMain.Channels;
     channels.LoadLayout(ini);
     for (const TFlag& flag : Flags(FMain)) flag.Value = ini.ReadBool(Section, flag.Key, false);
+    for (const TChoice& choice : Choices(FMain))
+        choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, 0), 0, choice.Last);
     FMain.ScannerModule.Scanner.ReadScannerSettings(ini);
     FSaveType = static_cast<TSaveType>(std::clamp(ini.ReadInteger(Section, SaveTypeKey, 1), 0, 3));
     FMain.CalKitsModule.LoadSettings(ini);

@@ -59,3 +59,13 @@ inline void CheckAnswers(TProgram& program, const TCase& testCase) {
     const std::string queued = client.Ask("SYST:ERR?");
     EXPECT_EQ(queued.substr(0, queued.find(',')), testCase.Error) << queued;
 }
+
+// Each case has a program of its own, which has measured ten points: S11 0.125, S21 1.
+inline void CheckMeasured(const std::vector<TCase>& cases) {
+    for (const TCase& testCase : cases) {
+        TTestProgram model;
+        model.SetTenPoints();
+        model.Sweep(0.125, 1);
+        CheckAnswers(model.Program, testCase);
+    }
+}

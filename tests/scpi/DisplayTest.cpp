@@ -10,17 +10,8 @@
 
 namespace {
 
-void Check(const std::vector<TCase>& cases) {
-    for (const TCase& testCase : cases) {
-        TTestProgram model;
-        model.SetTenPoints();
-        model.Sweep(0.125, 1);
-        CheckAnswers(model.Program, testCase);
-    }
-}
-
 TEST(Display, Layout) {
-    Check({
+    CheckMeasured({
         {"DISP:SPL 4;SPL?;:DISP:WIND3:ACT;:SERV:CHAN:ACT?", {"4", "3"}},
         {"DISP:SPL 0;SPL?;SPL 4000000000;SPL?;:DISP:WIND9:SPL 3;SPL?", {"1", "10", "3"}},
         {"DISP:WIND2:ACT", {}, "201"},
@@ -34,7 +25,7 @@ TEST(Display, Layout) {
 }
 
 TEST(Display, Traces) {
-    Check({
+    CheckMeasured({
         {"CALC:FORM GDEL;:DISP:WIND1:TRAC1:Y:PDIV 1 NS;PDIV?;RLEV 5 NS;RLEV?;RPOS 99;RPOS?", {"1E-9", "5E-9", "10"}},
         {"DISP:WIND1:TRAC1:MEM ON;MEM?;:CALC:MATH:MEM;:DISP:WIND1:TRAC1:MEM ON;STAT OFF;STAT?;MEM?", {"0", "0", "1"}},
         {"DISP:WIND1:TRAC2:Y:AUTO", {}, "202"},
@@ -44,7 +35,7 @@ TEST(Display, Traces) {
 }
 
 TEST(Display, Colours) {
-    Check({
+    CheckMeasured({
         {"DISP:COL:BACK 0,0,255;BACK?;:DISP:IMAG INV;IMAG?;:DISP:COL:BACK?", {"0,0,255", "INV", "255,255,0"}},
         {"DISP:COL:BACK 1,2", {}, "-220"},
         {"DISP:COL:GRAT 256,0,0;GRAT?;RES;GRAT?", {"0,1,0", "63,63,63"}},
@@ -60,7 +51,7 @@ protected:
 };
 
 TEST_F(Files, StatesAndTablesComeBack) {
-    Check({
+    CheckMeasured({
         {"MMEM:STOR:STYP CDST;STYP?;:MMEM:STOR 'one';:SENS:SWE:POIN 20;:MMEM:LOAD "
          "'one';:SENS:SWE:POIN?;:CALC:DATA:SDAT?",
          {"CDST", "10", "0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0"}},
@@ -72,6 +63,9 @@ TEST_F(Files, StatesAndTablesComeBack) {
         {"SENS:SEGM:DATA 5,0,0,0,0,0,1,1E8,2E8,11;:MMEM:STOR:SEGM a;:SENS:SEGM:DATA "
          "5,0,0,0,0,0,1,1E8,2E8,12;:MMEM:LOAD:SEGM a;:SENS:SEGM:DATA?",
          {"5,0,0,0,0,0,1,1E8,2E8,11"}},
+        {"MMEM:STOR:CHAN B;:SENS:SWE:POIN 20;:MMEM:LOAD:CHAN A;:SENS:SWE:POIN?;:MMEM:LOAD:CHAN B;:SENS:SWE:POIN?",
+         {"20", "10"}},
+        {"MMEM:STOR:CHAN D;CHAN:CLE;:SENS:SWE:POIN 20;:MMEM:LOAD:CHAN D;:SENS:SWE:POIN?", {"20"}},
         {"MMEM:LOAD:LIM 'missing'", {}, "-200"},
         {"MMEM:LOAD:PLOS1 'x'", {}, "-200"},
         {"MMEM:LOAD:PLOS2 'x'", {}, "202"},
@@ -82,7 +76,7 @@ TEST_F(Files, StatesAndTablesComeBack) {
 TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
     WriteWholeFile(DataFolder(u"Touchstone") + QStringLiteral("Pad.S1P"),
                    "# MHz S RI R 50\n100 0.5 0\n200 0.5 0\n300 0.5 0\n");
-    Check({
+    CheckMeasured({
         {"SENS:SWE:POIN 2;:MMEM:LOAD:SNP 'pad';:CALC:DATA:SDAT?;:INIT:CONT?", {"0.5,0,0.5,0", "0"}},
         {"MMEM:LOAD:SNP:FREQ ON;FREQ?;:MMEM:LOAD:SNP 'pad';:SENS:FREQ:DATA?", {"1", "1E8,2E8,3E8"}},
         {"MMEM:LOAD:SNP:TRAC1:MEM 'pad.s1p';:CALC:DATA:SMEM?",
@@ -93,9 +87,20 @@ TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
     });
 }
 
+TEST_F(Files, NetworksAreWrittenAsChosen) {
+    CheckMeasured({
+        {"MMEM:STOR:SNP:TYPE:S2P 1,2;S2P?;:MMEM:STOR:SNP:FORM MA;FORM?;UNIT MHZ;UNIT?;:MMEM:STOR 's';:MMEM:LOAD ''"
+         ";:MMEM:STOR:SNP:FORM?;:MMEM:LOAD 's';:MMEM:STOR:SNP:FORM?;:MMEM:STOR:SNP 'out'",
+         {"1,2", "MA", "MHZ", "RI", "MA"}},
+        {"MMEM:STOR:SNP:TYPE:S1P 1;S1P?;S1P 2", {"1"}, "-222"},
+    });
+    const QByteArray text = ReadRegularFile(DataFolder(u"Touchstone") + QStringLiteral("out.s2p"));
+    EXPECT_TRUE(text.contains("# MHZ S MA R 50\r\n1.00000000E+02")) << text.constData();
+}
+
 TEST_F(Files, OperationsOnAnyFile) {
     WriteWholeFile(DataFolder() + QStringLiteral("a.txt"), "12345");
-    Check({
+    CheckMeasured({
         {"MMEM:MDIR 'x';MDIR 'x';COPY 'a.txt','x\\b.txt';TRAN? 'x/b.txt'", {"#80000000512345"}},
         {"MMEM:COPY 'a.txt','a.txt';TRAN? 'a.txt';DEL 'a.txt';DEL 'a.txt';TRAN? 'a.txt'", {"#80000000512345"}, "-256"},
         {"MMEM:MDIR 'no/such'", {}, "-200"},

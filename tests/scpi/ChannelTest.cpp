@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+#include "foundation/Files.h"
+#include "tests/scpi/Cases.h"
+
+// What clients read and set of a channel between its ports and its traces.
+
+namespace {
+
+TEST(Channel, FrequencyOffset) {
+    CheckMeasured({
+        {"SENS1:OFFS:PORT2:OFFS 1E9;OFFS?;MULT 2.7;MULT?;MULT -2.7;MULT?;DIV 0;DIV?;DIV 3;DIV?",
+         {"1E9", "2", "-2", "1", "3"}},
+        {"SENS:OFFS:PORT2:MULT 2;OFFS 1E6;STAR?;:SENS:OFFS ON;OFFS?;:SENS:SWE:POIN "
+         "3;:SENS:OFFS:PORT2:DATA?;STAR?;STOP?",
+         {"1E8", "1", "2.01E8,1.101E9,1.3E9", "2.01E8", "1.3E9"}},
+        {"SENS:OFFS ON;:SENS:SWE:POIN 3;:SENS:OFFS:PORT1:DATA?", {"1E8,5.5E8,1E9"}},
+        {"SENS1:OFFS:ADJ:STAT ON;STAT?;PORT 2;PORT?;VAL 1E6;VAL?;CONT ON;CONT?;CONT:PER?", {"1", "2", "5E5", "1", "3"}},
+        {"SENS:OFFS:ADJ ON;:SENS:OFFS?;:SENS:OFFS:ADJ:CONT:PER 5;PER?", {"0", "5"}},
+        {"SENS1:OFFS:PORT3:DATA?", {}, "221"},
+        {"SENS1:OFFS:PORT4:MULT 2", {}, "221"},
+        {"SENS1:OFFS:PORT5:STAR?", {}, "-114"},
+    });
+}
+
+TEST(Channel, Voltmeter) {
+    TTestProgram model;
+    model.Range.SetSweepMode(TSweepMode::VVM);
+    model.Range.SetVVMMeasMode(TVVMMeasMode::S21);
+    model.Sweep(0, {0, 0.1});
+    CheckAnswers(model.Program, {"SENS:VVM:TYPE?;FORM?;DATA?;FORM LINP;DATA?", {"S21", "LOGP", "-20,90", "0.1,90"}});
+    CheckAnswers(model.Program, {"SENS:VVM:TABL:DATA?;MEM;MEM;INS 1;REM 7;DATA?", {"0,0", "0,2,0.1,90,0.1,90"}});
+    CheckAnswers(model.Program, {"SENS:VVM:REF:MEM;DATA?;:SENS:VVM:DATA?", {"0.1,90", "1,0"}});
+    CheckAnswers(model.Program, {"SENS:VVM:TABL:REM 1;DATA?;:SENS:VVM:REF:CLE;:SENS:VVM:TABL:DATA?;CLE;DATA?",
+                                 {"1,1,0.1,90,1,0", "0,1,0.1,90", "0,0"}});
+    CheckAnswers(model.Program, {"SENS:VVM:TYPE A/B;TYPE?;FREQ 200 MHZ;FREQ?;FORM SWR;FORM?", {"A/B", "2E8", "SWR"}});
+}
+
+TEST(Channel, PortExtension) {
+    CheckMeasured({
+        // There and back half a period at 100 MHz.
+        {"SENS:CORR:EXT ON;EXT?;:SENS:CORR:EXT:PORT1:TIME 2500 PS;TIME?;:CALC:DATA:SDAT?",
+         {"1", "2.5E-9", "-0.125,0,0.125,0,-0.125,0,0.125,0,-0.125,0,0.125,0,-0.125,0,0.125,0,-0.125,0,0.125,0"}},
+        {"SENS:CORR:EXT:PORT2:LOSS1 3;LOSS1?;LOSS2?;:SENS:CORR:EXT:PORT1:LOSS1?;LDC 1;LDC?", {"3", "0", "0", "1"}},
+        {"SENS:CORR:EXT:PORT1:FREQ2 2 GHZ;FREQ2?;FREQ1?;INCL2 ON;INCL2?;INCL1?", {"2E9", "1E9", "1", "0"}},
+        {"SENS:CORR:EXT:PORT1:LOSS3 1", {}, "-222"},
+        {"SENS:CORR:EXT:PORT5:FREQ1?", {}, "-114"},
+    });
+}
+
+TEST(Channel, Corrections) {
+    CheckMeasured({
+        {"SENS:CORR:STAT?;STAT OFF;STAT?;STAT ON;STAT?;CLE;:SYST:CORR?;CORR OFF;CORR?", {"1", "0", "1", "1", "0"}},
+        {"SENS:CORR:IMP?;IMP 75;IMP?;IMP 0;IMP?", {"50", "75", "1E-3"}},
+        {"SENS:CORR:TRAN:TIME:FREQ 2 GHZ;FREQ?;LOSS 5;LOSS?;RVEL 2;RVEL?;STAT ON;STAT?", {"2E9", "5", "1", "1"}},
+        {"SENS:CORR:REC2 ON;REC2?;REC1:COLL:ACQ 1", {"0"}},
+        {"SENS:CORR:INF?", {}, "-200"},
+        {"SENS:CORR:OFFS:CLE", {}, "-200"},
+        {"SENS:CORR:OFFS:COLL:METH:SMIX2 1,2,3", {}, "-200"},
+        {"SENS:CORR:OFFS:COLL:LOAD", {}, "-200"},
+    });
+}
+
+TEST(Channel, Fixture) {
+    WriteWholeFile(DataFolder(u"FixtureSim") + QStringLiteral("pad.s2p"),
+                   "# MHz S RI R 50\n0.1 0 0 0.5 0 0.5 0 0 0\n2000 0 0 0.5 0 0.5 0 0 0\n");
+    CheckMeasured({
+        // What is reflected passes a pad of 6 dB twice.
+        {"SENS:SWE:POIN?;:CALC:FSIM:SEND:PMC:PORT1:USER:FIL "
+         "'pad.s2p';FIL?;:CALC:FSIM:SEND:PMC:PORT1:STAT?;:CALC:DATA:SDAT?",
+         {"10", "pad.s2p", "1",
+          "0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0"}},
+        {"CALC:FSIM:SEND:DEEM:PORT2:USER:FIL 'no';:CALC:FSIM:SEND:DEEM:PORT2:STAT ON;STAT?;USER:FIL?", {"0"}, "403"},
+        {"CALC:FSIM:SEND:ZCON:PORT2:Z0 0;Z0?;:CALC:FSIM:SEND:ZCON:STAT ON;STAT?", {"1E-4", "1"}},
+        {"CALC:FSIM:SEND:ZCON:PORT5:Z0 50", {}, "-114"},
+    });
+    QDir(DataFolder()).removeRecursively();
+}
+
+}  // namespace
