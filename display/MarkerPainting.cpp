@@ -310,13 +310,9 @@ std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace,
     if (FPressed && FForScreen) return inside(markers.AnnotationRect.topLeft());  // while it is dragged
     QPoint wanted = inside({plot.left() + ToInt(markers.XPosition() * 0.01 * (plot.width() - size.width())),
                             plot.top() + ToInt(markers.YPosition() * 0.01 * (plot.height() - size.height()))});
-    // A table that nobody has moved leaves a round chart free when there is room beside it.
-    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0) {
-        const TChartSquare chart(plot);
-        const QPoint corner = inside(plot.topLeft());
-        const QPoint nearest = corner + QPoint(size.width(), size.height()) - chart.Centre;
-        if (std::hypot(std::min(nearest.x(), 0), std::min(nearest.y(), 0)) > chart.Radius) wanted = corner;
-    }
+    // On a round chart a table that nobody has moved stands in the corner, where there is nothing to hide.
+    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0)
+        wanted = inside(plot.topLeft());
     const auto isFree = [&](QPoint place) {
         if (!plot.contains(QRect(place, size))) return false;
         for (int i = 0; i < position; ++i)

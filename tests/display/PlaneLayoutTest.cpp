@@ -90,6 +90,19 @@ TEST(PlaneLayout, EmptyGraphsAreHarmless) {
     }
 }
 
+TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
+    TWindow window;
+    window.Trace.SetFormat(TTraceFormat::SMIT);
+    window.Trace.Markers().AddMarker();
+    window.Paint();
+    const QRect& table = window.Trace.Markers().AnnotationRect;
+    const QRect& plot = window.View.SubView(0).PlotRect;
+    EXPECT_EQ(table.left(), plot.left());
+    window.Trace.Markers().SetXPosition(100);
+    window.Paint();
+    EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
+}
+
 TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);
