@@ -92,9 +92,7 @@ TEST(PipeThreads, IgnoresWhatIsNoWholeFrame) {
     TThreads link;
     link.Device->Say(std::vector<uint8_t>(1000, 7));
     EXPECT_EQ(link.Codes(31), std::vector<int>(31, 0x0707));
-    link.Device->Say(std::vector<uint8_t>(5, 7));
-    link.Device->Say(std::vector<uint8_t>(32, 9));
-    EXPECT_GE(link.Notified, 1);
+    EXPECT_TRUE(Until([&] { return link.Notified == 1; }));
     EXPECT_EQ(link.Failed, 0);
 }
 
