@@ -5,7 +5,6 @@
 #include <limits>
 
 #include "foundation/Errors.h"
-#include "foundation/Files.h"
 
 namespace {
 
@@ -339,7 +338,9 @@ const std::vector<double>& ParamNumberList(const TParam& parameter) {
 
 QString ParamString(const TParam& parameter) {
     if (parameter.Kind != TParamKind::String) throw TAbortError(220, QStringLiteral("Parameter error"));
-    return DecodeText(QByteArrayView(parameter.Text.data(), static_cast<qsizetype>(parameter.Text.size())));
+    // Clients that know no UTF-8 send Latin-1.
+    const QByteArrayView text(parameter.Text.data(), static_cast<qsizetype>(parameter.Text.size()));
+    return text.isValidUtf8() ? QString::fromUtf8(text) : QString::fromLatin1(text);
 }
 
 QString ShortForm(std::string_view words, int index) {

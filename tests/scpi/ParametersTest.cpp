@@ -132,7 +132,7 @@ TEST(Parameters, Strings) {
         const char* Value;
     } cases[] = {{"'a, b;(c'", "a, b;(c"},     {"\"it's\"", "it's"}, {"'it''s'", "it''s"},
                  {" bare.cfg \r", "bare.cfg"}, {"''", ""},           {"'Ω'", "Ω"},
-                 {"'\xcf\xf0'", "Пр"}};
+                 {"'gr\xfc\xdf'", "grüß"}};
     for (const auto& [text, value] : cases) {
         const TParsed parsed = Parse(String, text);
         ASSERT_EQ(parsed.Code, 0) << text;
