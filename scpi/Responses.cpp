@@ -112,7 +112,3 @@ void TDeviceFunctions::SendAnswer(QByteArray answer) {
     FConnection.Send(std::move(answer));
     SetStatusByteBits(0x10, FConnection.Unsent() > 0);
 }
-
-QString FormatCalibrationDate(const QString& date) {
-    return date.mid(6, 4) + QStringLiteral(", ") + date.mid(3, 2) + QStringLiteral(", ") + date.mid(0, 2);
-}

@@ -153,6 +153,3 @@ private:
     std::optional<TScannerState> FAwaitedState;
     std::deque<TScpiError> FErrorQueue;
 };
-
-// "05.04.2023" as "2023, 04, 05".
-QString FormatCalibrationDate(const QString& date);

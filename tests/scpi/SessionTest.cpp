@@ -254,7 +254,6 @@ TEST_F(Session, Arrays) {
     session->WriteAnswerText(u"");
     EXPECT_EQ(session->NextError().Number, 403);
     EXPECT_EQ(session->NextError().Number, 403);
-    EXPECT_EQ(FormatCalibrationDate(QStringLiteral("05.04.2023")), QStringLiteral("2023, 04, 05"));
 }
 
 TEST_F(Session, TheServerGoesOnAfterConnectionsItCouldNotTake) {
