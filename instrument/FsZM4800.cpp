@@ -47,12 +47,14 @@ bool TFS_ZM4800::ChoosePointSetting(int retry, double toleranceHz, double shiftH
 
     // The fraction of the difference is that of the high synthesizer minus that of the low one, or one more. Fractions
     // near a whole number are not in the table, so that at times only one of the two is possible.
-    const double part = std::fmod(frequencyHz, compare) / compare;
+    const double rest = std::fmod(frequencyHz, compare);
+    const double part = rest / compare;
     const double span = multipliers.MaxFraction - multipliers.MinFraction;
     const bool lowerOpen = part <= span;
     const bool upperOpen = part >= 1 - multipliers.MaxFraction + multipliers.MinFraction;
-    const double lowerInteger = std::floor((frequencyHz + FLowBase) / compare);
-    const double upperInteger = std::floor((frequencyHz + FLowBase + compare) / compare);
+    // What fits the fraction: a sum of the frequencies may be rounded up to the next whole number.
+    const double lowerInteger = FLowInteger + std::round((frequencyHz - rest) / compare);
+    const double upperInteger = lowerInteger + 1;
 
     if (retry == 0) {
         FLowerMarks.reset();

@@ -232,6 +232,20 @@ TEST(TSyntZM4800, PlansTheWholeBandOfEveryModel) {
     }
 }
 
+TEST(TSyntZM4800, AFrequencyThatIsRoundedDownIsNotLost) {
+    const TSyntZM4800& synth = ReadyInstrument(0).SyntZM4800;
+    TSyntZM4800::TSynthChannel channel = synth.SignalChannel;
+    channel.Tolerance = 1e-6;
+    // Multiples of the comparison frequency, as a grid computes them.
+    for (int f = 10; f <= 1300; f += 10) {
+        for (const double rounded : {std::nextafter(f, 0), std::nextafter(f, 2000)}) {
+            const auto setting = synth.PlanSignalPoint(channel, rounded, 0);
+            ASSERT_TRUE(setting) << f;
+            EXPECT_NEAR(synth.SettingFrequency(*setting), f, 1e-6);
+        }
+    }
+}
+
 TEST(TSyntZM4800, GivesUpAtOnceWhereSpurLimitsLeaveNothing) {
     TSyntZM4800& synth = ReadyInstrument(0).SyntZM4800;
     const TSettingsGuard guard{synth};
