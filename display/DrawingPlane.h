@@ -164,6 +164,7 @@ private:
     // ---- PolarCharts.cpp
     void PaintChartLabels(const TSubView& graph);
     void PaintPointerReadout(const TSubView& graph);
+    double PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint point) const;
     bool MeetsMarkerTable(const TSubView& graph, const QRect& place) const;
 
     // ---- LimitOverlays.cpp
@@ -287,6 +288,7 @@ private:
     bool FPressed = false;
     QPoint FDownPoint, FLastPoint;
     QPoint FHoverPoint{1, 1};  // (1, 1): the pointer is elsewhere
+    QPoint FTip;  // of a dragged marker, seen from the pointer
     double FDragValue = 0;
     int FHoverSubView = 0;
     TPointed FPointed;        // what was found under the pointer last

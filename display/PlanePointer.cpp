@@ -208,8 +208,11 @@ void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
         if (const int trace = TraceAt(point.x(), point.y()); trace >= 0) traces.SetActiveIndex(trace);
     } else if (TMeasurement* const trace = traces.FindTrace(FPointed.Trace)) {
         traces.SetActiveIndex(trace->Index());
-        if (const TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker))
+        if (const TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) {
             trace->Markers().SetActiveMarker(marker->Number());
+            const QRect& flag = marker->FlagRect;
+            FTip = QPoint(flag.center().x(), marker->LabelBelow ? flag.top() : BottomOf(flag)) - point;
+        }
     }
     // Axes belong to the active trace of the graph.
     const TMeasurement* const active = FView.SubView(FView.Settings().ActiveSubView).ActiveTrace();
@@ -265,8 +268,13 @@ void TDrawingPlane::Drag(QPoint point) {
             trace->SetRefPosition(trace->GetRefPosition() + direction);
             break;
         case pkMarkerSymbol:
-            if (!horizontal) return;
-            if (TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) marker->SetRelativeX(place);
+            if (TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) {
+                // Its tick at the lower edge stands at its stimulus on every chart.
+                const bool onTrace = FDownPoint.y() < BottomOf(plot) - FLineHeight / 2 - 1;
+                const TMeasurement& own = *FView.TraceList().FindTrace(FPointed.Trace);
+                marker->SetRelativeX(onTrace && own.IsSmithOrPolarFormat() ? PlaceOnChart(own, *marker, point + FTip)
+                                                                           : place);
+            }
             break;
         case pkMarkerTable:
             MovedTable(*trace).AnnotationRect.translate(step);

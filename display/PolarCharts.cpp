@@ -41,6 +41,25 @@ void TDrawingPlane::PaintChartLabels(const TSubView& graph) {
     }
 }
 
+// Where on its axis a marker stands that was drawn to this point of a round chart. It slides along the trace as long as
+// that comes nearer, and does not leap to other turns of it.
+double TDrawingPlane::PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint point) const {
+    const TChartSquare square(GraphOf(trace).PlotRect);
+    const double unit = trace.GetFullScale() / std::max(square.Radius, 1);
+    const TComplex target((point.x() - square.Centre.x()) * unit, (square.Centre.y() - point.y()) * unit);
+    const std::span<const TComplex> points = trace.DisplayedValues();
+    const int last = trace.PointCount() - 1;
+    const int reach = std::max(last / 20, 1);
+    const auto distance = [&](int i) { return std::norm(points[static_cast<size_t>(i)] - target); };
+    int nearest = trace.FindStimulusIndex(marker.Argument());
+    for (int from = -1; from != nearest;) {
+        from = nearest;
+        for (int i = std::max(from - reach, 0); i <= std::min(from + reach, last); ++i)
+            if (distance(i) < distance(nearest)) nearest = i;
+    }
+    return trace.FractionAtStimulus(trace.GetStimulusValue(nearest));
+}
+
 bool TDrawingPlane::MeetsMarkerTable(const TSubView& graph, const QRect& place) const {
     return std::ranges::any_of(graph.Traces,
                                [&](TMeasurement* trace) { return trace->Markers().AnnotationRect.intersects(place); });

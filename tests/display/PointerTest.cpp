@@ -106,6 +106,26 @@ TEST(Pointer, MarkersAndAxesAreDragged) {
     EXPECT_NEAR(window.Range.Settings().MinPower, -5, 1e-9);
 }
 
+// S11 goes around the chart at half its radius: by 0.05 from point to point.
+TEST(Pointer, MarkerFollowsTheTraceAroundTheChart) {
+    TWindow window;
+    window.Trace.SetFormat(TTraceFormat::POL);
+    window.Trace.Markers().AddMarker();
+    TMarker& marker = *window.Trace.Markers().GetActiveMarker();
+    marker.SetRelativeX(0);
+    window.Paint();
+    const TChartSquare chart(window.View.SubView(0).PlotRect);
+    const auto onTrace = [&](double angle) {
+        return chart.Centre + QPoint(ToInt(std::cos(angle) * chart.Radius / 2),
+                                     -ToInt(std::sin(angle) * chart.Radius / 2) - marker.FlagRect.height() / 2);
+    };
+    window.Drag(marker.FlagRect.center(), onTrace(20 * 0.05));
+    EXPECT_NEAR(marker.RelativeX(), 20 / 200.0, 0.005);
+    window.Paint();
+    window.Drag(marker.FlagRect.center(), onTrace(60 * 0.05), 4);
+    EXPECT_NEAR(marker.RelativeX(), 60 / 200.0, 0.005);
+}
+
 TEST(Pointer, PressSelectsTheTraceThatPassesThere) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();
