@@ -109,6 +109,7 @@ void TRangeView::OnRangeSweepDone() {
         tested = true;
         failed |= trace.PeakLimit().Failed();
     });
+    RequestRedraw();
     if (!tested) return;
     FRange->LimitPass = !failed;
     FRange->LimitFail = failed;

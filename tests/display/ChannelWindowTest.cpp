@@ -56,6 +56,16 @@ TEST(ChannelWindow, ManyRequestsGiveFewPaints) {
     EXPECT_EQ(paints.Count, 3) << "a remote client may ask for a single paint";
 }
 
+// Time domain, tests and held values are worked out when all points are there, which may be after the last paint.
+TEST(ChannelWindow, TheEndOfASweepIsShown) {
+    TWindow window;
+    QTest::qWait(60);
+    TPaintCounter paints(window.Box);
+    window.Range.FinishRangeSweep();
+    QTest::qWait(60);
+    EXPECT_EQ(paints.Count, 1);
+}
+
 TEST(ChannelWindow, TracesAreWhereTheirValuesAre) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);
