@@ -14,6 +14,8 @@
 
 namespace {
 
+const QString NoReading = QStringLiteral("--");
+
 QString NumberOf(int marker) {
     return marker == ReferenceMarkerNumber ? QStringLiteral("R") : QString::number(marker + 1);
 }
@@ -59,7 +61,7 @@ bool IsMeasured(const TMeasurement& trace, const TMarker& marker) {
 }  // namespace
 
 QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {
-    return IsMeasured(trace, marker) ? marker.GetValueText() : QStringLiteral("--");
+    return IsMeasured(trace, marker) ? marker.GetValueText() : NoReading;
 }
 
 // A number over a triangle that points down at the trace; below it, pointing up, where there is no room above. Another
@@ -212,8 +214,11 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
     const TMarkerList& markers = trace.Markers();
     const TColor color = ColorOf(FLook.Marker, trace);
     bool firstOfBlock = false;
-    const auto add = [&](const QString& name, const QString& value) {
-        lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + value, color}}});
+    // In a first sweep they would count points that wait for their reading.
+    const bool measured = trace.IsMeasured(0) && trace.IsMeasured(trace.PointCount() - 1);
+    const auto add = [&](const QString& name, const QString& value, bool result = true) {
+        const QString text = measured || !result ? value : NoReading;
+        lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + text, color}}});
         firstOfBlock = false;
     };
     const auto stimulus = [&](double x) { return StimulusLabel(trace, trace.StimulusToText(FLook.ArgumentDigits, x)); };
@@ -221,7 +226,8 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
     const auto port = [&](double x) { return trace.GetPortFrequency(x); };
     const auto stimulusOf = [&](int marker) { return markers.FindMarker(marker)->Argument(); };
     const auto addRange = [&](int from, int to) {
-        add(NumberOf(from) + u'-' + NumberOf(to), stimulus(std::abs(port(stimulusOf(to)) - port(stimulusOf(from)))));
+        add(NumberOf(from) + u'-' + NumberOf(to), stimulus(std::abs(port(stimulusOf(to)) - port(stimulusOf(from)))),
+            false);
     };
 
     if (markers.Statistics()) {
@@ -251,7 +257,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
         add(Labels().High, stimulus(ifFound(port(band.High))));
         add(QStringLiteral("Q"), FormatValueWithUnit(FLook.ArgumentDigits, {}, width == 0 ? 0 : port(middle) / width));
         add(Labels().Loss, response(ifFound(band.Loss)));
-        if (band.Found && !trace.IsSmithOrPolarFormat()) {
+        if (measured && band.Found && !trace.IsSmithOrPolarFormat()) {
             const TSubView& graph = GraphOf(trace);
             const int radius = ToInt(FLook.DataWidth) + 2;
             for (const double x : {band.Low, middle, band.High})

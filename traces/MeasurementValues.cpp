@@ -285,9 +285,10 @@ void TMeasurement::StepResponseValue(double& si, int steps) const {
 TMeasurement::TValueRange TMeasurement::ShownValues() const {
     constexpr double none = std::numeric_limits<double>::infinity();
     TValueRange range{none, -none};
-    for (const TComplex& pair : HoldValues()) {
-        const double value = FormatPointPair(pair).real();
-        if (!std::isfinite(value)) continue;
+    const std::span<const TComplex> pairs = HoldValues();
+    for (size_t i = 0; i < pairs.size(); ++i) {
+        const double value = FormatPointPair(pairs[i]).real();
+        if (!std::isfinite(value) || !IsMeasured(static_cast<int>(i))) continue;
         range.Low = std::min(range.Low, value);
         range.High = std::max(range.High, value);
     }

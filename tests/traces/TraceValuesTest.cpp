@@ -134,6 +134,19 @@ TEST(TraceValues, ChooseTheirScale) {
     }
 }
 
+TEST(TraceValues, OfAFirstSweepChooseTheirScaleFromWhatWasMeasured) {
+    TModel model;
+    model.SetTenPoints();
+    for (int i = 0; i < 5; ++i) {
+        model.Range.SetPointCorrectedValue(0, 0, std::pow(10, -0.1 * i), i);  // 0 to -8 dB
+        model.Range.FinishPoint(0, i);
+    }
+    EXPECT_TRUE(model.Trace.IsMeasured(4));
+    EXPECT_FALSE(model.Trace.IsMeasured(5));
+    model.Trace.AutoScale();
+    EXPECT_EQ(model.Trace.GetScaleDiv(), 1);
+}
+
 TEST(TraceValues, AreWorkedOutOnceForManySettings) {
     TModel model;
     model.SetTenPoints();
