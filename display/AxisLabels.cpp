@@ -90,11 +90,17 @@ TAxisMarks LinearMarks(const TStimulusAxis& axis, int width, int charWidth) {
     int every = 20;
     for (const int k : {10, 5, 2, 1})
         if (static_cast<double>((longest + 2) * charWidth) <= k * room) every = k;
-    for (double k = first; k <= last; ++k) {
-        const double x = Limit(FractionOf(axis, k * step.Value * unit.Multiplier), 0.0, 1.0) * width;
-        AddLine(marks.Lines, x, width);
-        if (std::fmod(k, every) == 0) row.PlaceCentred(x, textAt(k));
-    }
+    const auto place = [&](double k) {
+        return Limit(FractionOf(axis, k * step.Value * unit.Multiplier), 0.0, 1.0) * width;
+    };
+    for (double k = first; k <= last; ++k) AddLine(marks.Lines, place(k), width);
+    // Those at the ends are moved towards their neighbours: they come last, where there is room.
+    const auto placeLabel = [&](double k) {
+        if (std::fmod(k, every) == 0) row.PlaceCentred(place(k), textAt(k));
+    };
+    for (double k = first + 1; k < last; ++k) placeLabel(k);
+    placeLabel(first);
+    placeLabel(last);
     marks.Labels = row.Take();
     return marks;
 }

@@ -90,7 +90,8 @@ TDrawingPlane::TFlagPlace TDrawingPlane::PaintFlag(TMeasurement& trace, const TM
     const QRect place(point.x() - width / 2, top, width, 2 * FLineHeight);
 
     // Markers at the same point have their numbers above each other; that of a memory gives way to that of its trace.
-    QRect label(place.left(), below ? top + FLineHeight : top, width, FLineHeight);
+    const int left = Limit(place.left(), plot.left(), std::max(RightOf(plot) - width, plot.left()));
+    QRect label(left, below ? top + FLineHeight : top, width, FLineHeight);
     if (!label.intersects(flag.GivesWayTo)) {
         while (std::ranges::any_of(FFlagLabels, [&](const QRect& other) { return other.intersects(label); }))
             label.translate(0, below ? FLineHeight : -FLineHeight);
@@ -343,6 +344,12 @@ std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace,
 void TDrawingPlane::PaintMarkerTable(TMeasurement& trace) {
     QRect& place = trace.Markers().AnnotationRect;
     if (trace.Settings().TraceDisplay == TTraceDisplay::None || (FCanvas && place.isEmpty())) return;
+    if (FCanvas) {
+        // Traces and grid show through, but the texts can be read.
+        QColor ground = ToQColor(FLook.Background);
+        ground.setAlpha(150);
+        FCanvas->fillRect(place, ground);
+    }
     const QRect& plot = GraphOf(trace).PlotRect;
     const TChannelSettings& settings = FView.Settings();
     const int margin = FCharWidth / 2;
@@ -373,12 +380,6 @@ void TDrawingPlane::PaintMarkerTable(TMeasurement& trace) {
         place = corner ? QRect(*corner, QSize(width, std::min(height(), BottomOf(plot) - corner->y()))) : QRect();
     }
     while (!lines.empty() && height() > place.height()) lines.pop_back();
-    if (FCanvas) {
-        // Traces and grid show through, but the texts can be read.
-        QColor ground = ToQColor(FLook.Background);
-        ground.setAlpha(150);
-        FCanvas->fillRect(place, ground);
-    }
     int y = place.top();
     for (const TTableLine& line : lines) {
         y += line.GapAbove;

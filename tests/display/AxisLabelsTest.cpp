@@ -46,6 +46,7 @@ TEST(AxisLabels, StimulusLinesStandAtRoundValues) {
     EXPECT_EQ(labels(2.4e9, 2.48e9, 1000, hertz), u"2.40 2.41 2.42 2.43 2.44 2.45 2.46 2.47 GHz");
     EXPECT_EQ(labels(0.999995e9, 1.000005e9, 600, hertz), u"0.999996 0.999998 1.000000 1.000002 GHz");
     EXPECT_EQ(labels(-10e-9, 10e-9, 400, Units().TimeUnits), u"-10 -8 -6 -4 -2 0 2 4 6 8 ns");
+    EXPECT_EQ(labels(100e6, 1100e6, 420, hertz), u"0.2 0.3 0.4 0.5 0.6 0.7 0.8 0.9 GHz") << "no gap behind the end";
     EXPECT_EQ(labels(1e9, 1e9, 400, hertz), u"");
 }
 

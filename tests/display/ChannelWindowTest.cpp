@@ -87,6 +87,21 @@ TEST(ChannelWindow, TracesAreWhereTheirValuesAre) {
     }
 }
 
+TEST(ChannelWindow, MarkersAreNumberedUpToTheEndsOfTheAxis) {
+    TWindow window;
+    const QImage before = window.Picture;
+    window.Trace.Markers().AddMarker();
+    TMarker& marker = *window.Trace.Markers().GetActiveMarker();
+    for (const double place : {0.0, 0.3, 1.0}) {
+        marker.SetRelativeX(place);
+        window.Paint();
+        const QRect& flag = marker.FlagRect;  // the number stands in its upper half
+        const QRect number(flag.left(), flag.top(), flag.width(), flag.height() / 2 - 2);
+        const QRect shown(window.Box.mapTo(&window.Window, number.topLeft()), number.size());
+        EXPECT_NE(window.Picture.copy(shown), before.copy(shown)) << place;
+    }
+}
+
 // After a change of the stimulus nothing is shown that was not measured.
 TEST(ChannelWindow, FirstSweepIsShownAsFarAsItHasCome) {
     TWindow window;
