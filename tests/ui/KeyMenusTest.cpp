@@ -259,6 +259,17 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
     EXPECT_FALSE(program.Key(u"btSeg"_s).Checked());
 }
 
+TEST(KeyMenus, SearchesEndWithTheLastMarker) {
+    TProgram program;
+    program.Markers().AddMarker();
+    program.Refresh();
+    program.Press(u"btPeakPolarity"_s);
+    program.Markers().DeleteAll();
+    program.Refresh();
+    EXPECT_TRUE(program.Keys.Bar(u"bbMarkers"_s).IsTopmost());
+    EXPECT_FALSE(program.Key(u"btMarkerSearch"_s).isEnabled());
+}
+
 TEST(KeyMenus, SwitchesOfTheChartsShowOnTheirKeys) {
     TProgram program;
     for (const auto& [key, before, after] :

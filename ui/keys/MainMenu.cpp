@@ -2,13 +2,25 @@
 
 #include <QMenu>
 #include <QMenuBar>
+#include <QSet>
 
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
 #include "ui/MainModule.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
+
+// The first items of groups. The soft keys have no room to set them apart.
+bool BeginsGroup(const TVxlSpeedButton& key) {
+    static const QSet<QString> first{u"btAverEnabled"_s,     u"btSmoothing"_s,     u"btAutoScale"_s,
+                                     u"btElectricalDelay"_s, u"btActiveChannel"_s, u"btDisplayTrace"_s,
+                                     u"btAddTrace"_s,        u"btMemorizeData"_s,  u"btRemoveData"_s,
+                                     u"btActiveMarker"_s,    u"btMarkerSearch"_s,  u"btMarkerProperties"_s};
+    return key.Break() == btTop || key.Break() == btBoth || first.contains(key.objectName());
+}
 
 QString MenuText(QString text) {
     return text.replace(u'&', QStringLiteral("&&"));
@@ -17,7 +29,7 @@ QString MenuText(QString text) {
 void FillMenu(QMenu& menu, const TVxlButtonBar& bar) {
     menu.clear();
     for (TVxlSpeedButton* key : bar.Keys()) {
-        if (key->Break() == btTop || key->Break() == btBoth) menu.addSeparator();
+        if (BeginsGroup(*key)) menu.addSeparator();
         // The value stands at the right edge.
         QAction* const item = menu.addAction(MenuText(key->Caption()) + u'\t' + MenuText(key->SubCaption()));
         item->setEnabled(key->isEnabled());
@@ -31,7 +43,7 @@ void FillMenu(QMenu& menu, const TVxlButtonBar& bar) {
 }  // namespace
 
 void BuildMainMenu(TMainModule& main) {
-    for (TVxlSpeedButton* opener : main.MainFrm.Keys.Bar(QStringLiteral("bbMain")).Keys()) {
+    for (TVxlSpeedButton* opener : main.MainFrm.Keys.Bar(u"bbMain"_s).Keys()) {
         QMenu* const menu = main.MainFrm.menuBar()->addMenu(MenuText(opener->Caption()));
         QObject::connect(menu, &QMenu::aboutToShow, opener,
                          Guarded([menu, opener] { FillMenu(*menu, *opener->Link()); }));

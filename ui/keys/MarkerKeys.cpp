@@ -186,10 +186,9 @@ void ShowMarkerMath(const TMainModule& main) {
               markers.Trace().ResponseToText(main.ViewProperties.ValueDigits(), markers.BandwidthValue()).trimmed());
 }
 
-// Without a marker the bars that work on one are left.
+// Without a marker there is nothing to search or to take over. The choices of a target and of the marker stay in view.
 void LeaveMarkerBars(const TKeyTables& keys) {
-    for (const QString& name : {u"bbMarkerFunctions"_s, u"bbMarkerSearch"_s, u"bbSearchPeak"_s, u"bbPeakPolarity"_s,
-                                u"bbTargetSearch"_s, u"bbTargetTrasition"_s, u"bbActiveMarker"_s})
+    for (const QString& name : {u"bbMarkerFunctions"_s, u"bbMarkerSearch"_s, u"bbSearchPeak"_s, u"bbPeakPolarity"_s})
         if (keys.Bar(name).IsTopmost()) return keys.Bar(u"bbMarkers"_s).SetTopmost();
 }
 
