@@ -81,6 +81,8 @@ TAxisMarks LinearMarks(const TStimulusAxis& axis, int width, int charWidth) {
     const TRoundStep step = RoundStep(span / 10 - tolerance);
     const double first = std::ceil((std::min(begin, end) - tolerance) / step.Value);
     const double last = std::floor((std::max(begin, end) + tolerance) / step.Value);
+    // Ends that are almost the same number have no round ones between them, and counting would not get on.
+    if (std::abs(first) + std::abs(last) > 1e15) return marks;
 
     TLabelRow row(width, charWidth);
     row.PlaceRight(unit.Name);

@@ -369,10 +369,11 @@ void TDrawingPlane::PaintDragReadout(const TSubView& graph) {
 void TDrawingPlane::ApplyDrag() {
     TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
     if (!trace) return;
-    const bool moved = FLastPoint.x() != FDownPoint.x();  // a mere click on the axis changes nothing
+    // A mere click changes nothing: neither the axis nor the place of a table that stands aside for another.
+    if (FLastPoint == FDownPoint) return;
     const TSweepMode mode = FRange.Settings().SweepMode;
     const auto apply = [&](auto setTime, auto setFrequency, auto setPower) {
-        if (!moved) return;
+        if (FLastPoint.x() == FDownPoint.x()) return;
         if (trace->Settings().EnableTransform)
             (trace->*setTime)(FDragValue);
         else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)

@@ -98,6 +98,8 @@ TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
     const QRect& table = window.Trace.Markers().AnnotationRect;
     const QRect& plot = window.View.SubView(0).PlotRect;
     EXPECT_EQ(table.left(), plot.left());
+    window.Click(table.topLeft() + QPoint(2, 2));
+    EXPECT_EQ(window.Trace.Markers().XPosition(), 50) << "a click does not put it there for other charts too";
     window.Trace.Markers().SetXPosition(100);
     window.Paint();
     EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
