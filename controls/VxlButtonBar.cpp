@@ -174,7 +174,7 @@ void TVxlButtonBar::Arrange() {
     const int room = height() - topHeight;
     FTopButton->setGeometry(0, 0, width(), topHeight);
 
-    FScrolls = FCount * keyHeight > room;
+    FScrolls = FCount > 0 && FCount * keyHeight > room;
     FShownCount = FScrolls ? std::clamp((room - 2 * scrollHeight) / keyHeight, 1, FCount) : FCount;
     FOffset = std::clamp(FOffset, 0, FCount - FShownCount);
     if (FScrolls && !FUpKey) {

@@ -1,8 +1,7 @@
-#include "commands/Source.h"
-
 #include "instrument/Instrument.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
+#include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 

@@ -97,7 +97,7 @@ QCoro::Task<> TProgramRun::Connect() {
     // The analyzer is ready when it can measure: without the tables there is no frequency that it could be set to.
     const QCoro::Task<> tables = FMain.Instrument.SyntZM4800.BuildTables();
     const bool demo = co_await FDemo.Decide();
-    if (demo) FMain.MainFrm.UpdateCaption();
+    if (demo) FMain.KeyRefresh.UpdateSystemKeys();
     if (demo && !FMain.Instrument.Device.AutoSave) ShowFilter(FMain.Channels.ActiveTraceList());
     co_await tables;
     FMain.ScannerModule.Scanner.Connect();

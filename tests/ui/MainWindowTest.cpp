@@ -1,6 +1,7 @@
 #include <QtTest>
 
 #include "controls/VxlButtonBar.h"
+#include "controls/VxlEditButton.h"
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
 #include "tests/ui/Program.h"
@@ -90,6 +91,12 @@ TEST(MainWindow, ARemoteClientLocksTheScreen) {
     EXPECT_EQ(window.RemoteState(), TRemoteState::Local);
     EXPECT_EQ(bar(), u"bbMain"_s);
     EXPECT_TRUE(window.plGraphArea->isEnabled());
+}
+
+TEST(MainWindow, TheTitleNamesTheWantedAnalyzer) {
+    TRunningProgram program;
+    program.Window.Keys.EditKey(u"btAnalyzerSerial"_s).OnSetValue(123);
+    EXPECT_TRUE(program.Window.windowTitle().endsWith(u"(Demo Mode)  00000123*"));
 }
 
 // Waits for a sweep that takes long.

@@ -5,6 +5,7 @@
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 #include "ui/MessageBoxes.h"
@@ -127,33 +128,19 @@ void AddRemoteKeys(TMainModule& main) {
     });
 }
 
-// What the reference frequency is really, as measured, so that the frequencies of the ports come out right.
 void AddReferenceKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
-    TScanner& scanner = main.ScannerModule.Scanner;
-    TSyntZM4800& synthesizer = main.Instrument.SyntZM4800;
-    const auto nominal = [&synthesizer] {  // Hz
-        return synthesizer.Settings().ReferenceFreq / synthesizer.Settings().ReferenceDivider * 1e6;
-    };
-    const auto whileStopped = [&scanner](const auto& change) {
-        const bool sweeping = scanner.State() != TScannerState::Hold;
-        if (sweeping) scanner.StopSweep();
-        change();
-        if (sweeping) scanner.StartSweep(0);
-    };
-
-    keys.HandleClick(u"btRefOffsetOnClick"_s, [=, &synthesizer](auto*) {
-        whileStopped([&] { synthesizer.SetReferenceCorrectionState(!synthesizer.Settings().ReferenceCorrectionOn); });
-    });
+    TScannerModule& module = main.ScannerModule;
+    const auto isCorrected = [&main] { return main.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn; };
+    keys.HandleClick(u"btRefOffsetOnClick"_s, [=, &module](auto*) { SetReferenceCorrection(module, !isCorrected()); });
     HandleValue(
-        keys, u"btReferenceValue"_s, [=, &synthesizer] { return nominal() + synthesizer.GetReferenceCorrection(); },
-        [=, &synthesizer](double x) { whileStopped([&] { synthesizer.SetReferenceCorrection(x - nominal()); }); });
-    main.KeyRefresh.OnSynthZM4800Change.Set([=, &keys, &synthesizer] {
+        keys, u"btReferenceValue"_s, [&module] { return ReferenceFrequency(module); },
+        [&module](double hz) { SetReferenceFrequency(module, hz); });
+    main.KeyRefresh.OnSynthZM4800Change.Set([=, &keys, &module] {
         const TKeyWriter show(keys);
-        show.OnOff(u"btRefOffset"_s, synthesizer.Settings().ReferenceCorrectionOn);
-        show.OnOff(u"btRefOffsetOn"_s, synthesizer.Settings().ReferenceCorrectionOn);
-        show.Text(u"btReferenceValue"_s,
-                  FormatPlain(nominal() + synthesizer.GetReferenceCorrection(), 1) + u' ' + TranslateText(u"Hz"_s));
+        show.OnOff(u"btRefOffset"_s, isCorrected());
+        show.OnOff(u"btRefOffsetOn"_s, isCorrected());
+        show.Text(u"btReferenceValue"_s, FormatPlain(ReferenceFrequency(module), 1) + u' ' + TranslateText(u"Hz"_s));
     });
 }
 
@@ -174,6 +161,7 @@ void AddSystemKeys(TMainModule& main) {
         show.OnOff(u"btStandby"_s, scanner.GetStandby());
     });
     main.KeyRefresh.UpdateSystemKeys.Set([&] {
+        main.MainFrm.UpdateCaption();  // tells of the demo mode and the wanted analyzer too
         const TKeyWriter show(keys);
         const TDevice& device = main.Instrument.Device;
         show.OnOff(u"btAutoSave"_s, device.AutoSave);

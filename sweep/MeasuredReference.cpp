@@ -1,4 +1,4 @@
-#include "commands/Source.h"
+#include "sweep/MeasuredReference.h"
 
 #include "foundation/NumericHelpers.h"
 #include "instrument/Instrument.h"
@@ -12,9 +12,10 @@ double Nominal(const TSyntZM4800& synthesizer) {
 
 template <class F>
 void WithSweepStopped(TScannerModule& module, F change) {
-    module.Scanner.StopSweep();
+    const bool sweeping = module.Scanner.State() != TScannerState::Hold;
+    if (sweeping) module.Scanner.StopSweep();
     change(module.Instrument.SyntZM4800);
-    module.Scanner.StartSweep(0);
+    if (sweeping) module.Scanner.StartSweep(0);
 }
 
 }  // namespace
@@ -31,8 +32,8 @@ void SetReferenceFrequency(TScannerModule& module, double hz) {
 }
 
 void SetReferenceCorrection(TScannerModule& module, bool on) {
-    const TSyntZM4800& settings = module.Instrument.SyntZM4800;
-    if (module.Instrument.Device.Kind() != TModelKind::ZM4800 || settings.Settings().ReferenceCorrectionOn == on)
+    const TSyntZM4800& synthesizer = module.Instrument.SyntZM4800;
+    if (module.Instrument.Device.Kind() != TModelKind::ZM4800 || synthesizer.Settings().ReferenceCorrectionOn == on)
         return;
-    WithSweepStopped(module, [on](TSyntZM4800& synthesizer) { synthesizer.SetReferenceCorrectionState(on); });
+    WithSweepStopped(module, [on](TSyntZM4800& changed) { changed.SetReferenceCorrectionState(on); });
 }
