@@ -319,6 +319,7 @@ private:
         double High;
     };
     TValueRange ShownValues() const;
+    void AutoFullScale();
     void ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const;
     bool IsTimeDomainAllowed() const noexcept;
     double AxisUnitsPerSecond() const noexcept;

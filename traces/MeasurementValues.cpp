@@ -282,6 +282,12 @@ void TMeasurement::StepResponseValue(double& si, int steps) const {
 
 // ---- A scale that suits the values
 
+static double RoundScale(double width) {
+    const double decade = std::pow(10, std::floor(std::log10(width)));
+    const double size = width / decade;
+    return (size > 5 ? 10 : size > 2 ? 5 : 2) * decade;
+}
+
 TMeasurement::TValueRange TMeasurement::ShownValues() const {
     constexpr double none = std::numeric_limits<double>::infinity();
     TValueRange range{none, -none};
@@ -296,17 +302,30 @@ TMeasurement::TValueRange TMeasurement::ShownValues() const {
 }
 
 void TMeasurement::AutoScale() {
+    if (IsSmithOrPolarFormat()) return AutoFullScale();
     const TValueRange range = ShownValues();
     const double width = (range.High - range.Low) * 1.1;
     if (!(width > 0.001)) return;
-    const double decade = std::pow(10, std::floor(std::log10(width)));
-    const double size = width / decade;
-    SetScaleDiv((size > 5 ? 10 : size > 2 ? 5 : 2) * decade / FView.Settings().Divisions);
+    SetScaleDiv(RoundScale(width) / FView.Settings().Divisions);
     AutoReference();
+}
+
+// The readouts of a round chart, such as ohms, say nothing about its size.
+void TMeasurement::AutoFullScale() {
+    double greatest = 0;
+    const std::span<const TComplex> points = DisplayedValues();
+    for (size_t i = 0; i < points.size(); ++i) {
+        const double size = std::abs(points[i]);
+        if (std::isfinite(size) && IsMeasured(static_cast<int>(i))) greatest = std::max(greatest, size);
+    }
+    // What noise lifts a little above total reflection does not halve the picture.
+    constexpr double noise = 1.01;
+    if (greatest > 0) SetScalePerDivision(RoundScale(greatest / noise));
 }
 
 // Puts the middle of the values near the middle of the chart, on a multiple of the scale.
 void TMeasurement::AutoReference() {
+    if (IsSmithOrPolarFormat()) return;
     const TValueRange range = ShownValues();
     if (range.Low > range.High) return;
     const double scale = GetScaleDiv();

@@ -134,6 +134,20 @@ TEST(TraceValues, ChooseTheirScale) {
     }
 }
 
+TEST(TraceValues, OnARoundChartFillIt) {
+    TModel model;
+    model.SetTenPoints();
+    TMeasurement& trace = model.Trace;
+    for (const TTraceFormat format : {TTraceFormat::SMIT, TTraceFormat::PLOG}) {
+        trace.SetFormat(format);
+        for (const auto& [size, fullScale] : {std::pair{0.999, 1.0}, {1.005, 1.0}, {1.2, 2.0}, {0.03, 0.05}}) {
+            model.Sweep(TComplex(0, size), 0);
+            trace.AutoScale();
+            EXPECT_NEAR(trace.GetFullScale(), fullScale, 1e-12) << size;
+        }
+    }
+}
+
 TEST(TraceValues, OfAFirstSweepChooseTheirScaleFromWhatWasMeasured) {
     TModel model;
     model.SetTenPoints();
