@@ -165,7 +165,7 @@ private:
     void PaintChartLabels(const TSubView& graph);
     void PaintPointerReadout(const TSubView& graph);
     double PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint point) const;
-    bool MeetsMarkerTable(const TSubView& graph, const QRect& place) const;
+    int MarkerTablesAt(const TSubView& graph, const QRect& place) const;  // pixels of them that it would cover
 
     // ---- LimitOverlays.cpp
     void AddTestLines(const TSubView& graph, const TMeasurement& trace, std::vector<TTestLine>& lines) const;

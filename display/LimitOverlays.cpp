@@ -1,6 +1,7 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
@@ -101,12 +102,12 @@ QStringList TDrawingPlane::Failures(const TSubView& graph) const {
     return failures;
 }
 
-// Large enough to be read from a distance, in the first corner that is free.
+// Large enough to be read from a distance, in the first corner that is free; small where that hides less of the
+// markers.
 void TDrawingPlane::PaintFailSign(const TSubView& graph) {
     QStringList lines = Failures(graph);
     if (!FCanvas || lines.isEmpty()) return;
     const QRect& plot = graph.PlotRect;
-    QFont font = ChartFont(RoundToInt(FLook.FontSize * 1.5), true);
     const auto sizeOf = [&lines](const QFont& used) {
         const QFontMetrics metrics(used);
         int width = 0;
@@ -116,19 +117,24 @@ void TDrawingPlane::PaintFailSign(const TSubView& graph) {
     const auto fits = [&](QSize size) {
         return size.width() <= plot.width() - 6 * FCharWidth && size.height() <= plot.height() / 2;
     };
-    if (!fits(sizeOf(font))) font = ChartFont(FLook.FontSize, true);
-    if (!fits(sizeOf(font))) lines = QStringList(TranslateText(QStringLiteral("FAIL")));
-    const QSize size = sizeOf(font);
-    if (size.width() > plot.width() || size.height() > plot.height()) return;
-
-    const int left = plot.left() + 3 * FCharWidth, right = RightOf(plot) - 3 * FCharWidth - size.width();
-    const int top = plot.top() + 2, bottom = BottomOf(plot) - 2 - size.height();
-    QRect place({right, top}, size);
-    for (const QPoint corner : {QPoint(right, top), QPoint(right, bottom), QPoint(left, bottom), QPoint(left, top)})
-        if (!MeetsMarkerTable(graph, {corner, size})) {
-            place.moveTopLeft(corner);
-            break;
-        }
+    const QFont large = ChartFont(RoundToInt(FLook.FontSize * 1.5), true), small = ChartFont(FLook.FontSize, true);
+    if (!fits(sizeOf(small))) lines = QStringList(TranslateText(QStringLiteral("FAIL")));
+    QFont font = small;
+    QRect place;
+    int hidden = std::numeric_limits<int>::max();
+    for (const QFont& tried : {large, small}) {
+        const QSize size = sizeOf(tried);
+        if (tried == large ? !fits(size) : size.width() > plot.width() || size.height() > plot.height()) continue;
+        const int left = plot.left() + 3 * FCharWidth, right = RightOf(plot) - 3 * FCharWidth - size.width();
+        const int top = plot.top() + 2, bottom = BottomOf(plot) - 2 - size.height();
+        for (const QPoint corner : {QPoint(right, top), QPoint(right, bottom), QPoint(left, bottom), QPoint(left, top)})
+            if (const int covered = MarkerTablesAt(graph, {corner, size}); covered < hidden) {
+                hidden = covered;
+                font = tried;
+                place = {corner, size};
+            }
+    }
+    if (place.isEmpty()) return;
     FCanvas->fillRect(place, ToQColor(FLook.Limit));
     FCanvas->setFont(font);
     FCanvas->setPen(ToQColor(FLook.Background));

@@ -35,7 +35,7 @@ void TDrawingPlane::PaintChartLabels(const TSubView& graph) {
         const QString text = FormatPlain(label.Value, 4);
         const int x = square.Centre.x() + RoundToInt(label.Place * square.Radius) + 2;
         const QRect place(x, square.Centre.y() + 1, TextWidth(text), FLineHeight);
-        if (x < free || RightOf(place) > RightOf(square.Rect()) || MeetsMarkerTable(graph, place)) continue;
+        if (x < free || RightOf(place) > RightOf(square.Rect()) || MarkerTablesAt(graph, place) > 0) continue;
         DrawText(x, place.top(), text, FLook.Dim());
         free = RightOf(place);
     }
@@ -60,9 +60,13 @@ double TDrawingPlane::PlaceOnChart(const TMeasurement& trace, const TMarker& mar
     return trace.FractionAtStimulus(trace.GetStimulusValue(nearest));
 }
 
-bool TDrawingPlane::MeetsMarkerTable(const TSubView& graph, const QRect& place) const {
-    return std::ranges::any_of(graph.Traces,
-                               [&](TMeasurement* trace) { return trace->Markers().AnnotationRect.intersects(place); });
+int TDrawingPlane::MarkerTablesAt(const TSubView& graph, const QRect& place) const {
+    int covered = 0;
+    for (TMeasurement* const trace : graph.Traces) {
+        const QRect common = trace->Markers().AnnotationRect & place;
+        if (!common.isEmpty()) covered += common.width() * common.height();
+    }
+    return covered;
 }
 
 void TDrawingPlane::PaintPointerReadout(const TSubView& graph) {

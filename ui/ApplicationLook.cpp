@@ -1,6 +1,7 @@
 #include "ui/ApplicationLook.h"
 
 #include <QApplication>
+#include <QPainter>
 #include <QProxyStyle>
 
 #include "controls/ControlLook.h"
@@ -16,6 +17,24 @@ public:
         // The words on the buttons say it all.
         if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;
         return QProxyStyle::styleHint(hint, option, widget, result);
+    }
+
+    // Where a menu bar goes on when it is too narrow. The usual mark is black on black here.
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        if (metric == PM_ToolBarExtensionExtent) return LineHeight(QApplication::font());
+        return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+    QIcon standardIcon(StandardPixmap mark, const QStyleOption* option, const QWidget* widget) const override {
+        if (mark != SP_ToolBarHorizontalExtensionButton) return QProxyStyle::standardIcon(mark, option, widget);
+        QPixmap picture(64, 64);
+        picture.fill(Qt::transparent);
+        QPainter painter(&picture);
+        QFont font = QApplication::font();
+        font.setPixelSize(2 * picture.height());
+        painter.setFont(font);
+        painter.setPen(PanelPalette().color(QPalette::ButtonText));
+        painter.drawText(picture.rect(), Qt::AlignCenter, QStringLiteral("\u00BB"));
+        return picture;
     }
 };
 
