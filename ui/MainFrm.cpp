@@ -4,6 +4,7 @@
 #include <QCloseEvent>
 #include <QGridLayout>
 #include <QMenuBar>
+#include <QScreen>
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QWindow>
@@ -107,8 +108,34 @@ void TMainFrm::ApplyDisplaySettings() {
     if (font != QApplication::font()) QApplication::setFont(font);
     SoftKeyBar->setFixedWidth(QFontMetrics(font).horizontalAdvance(QStringLiteral("Hhhhhhhh Hhhhhhhh")) + 24);
     menuBar()->setVisible(!settings.HideMenuBar() && !menuBar()->actions().isEmpty());
-    setWindowState(windowState().setFlag(Qt::WindowFullScreen, settings.FullScreen()));
+    SetFullScreen(settings.FullScreen());
     for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();
+}
+
+void TMainFrm::SetFullScreen(bool on) {
+    if (on == FFullScreen) return;
+    KeepBounds();
+    FFullScreen = on;
+    setWindowState(windowState().setFlag(Qt::WindowFullScreen, on));
+    // An analyzer may run without a window manager, which would do this.
+    if (on)
+        setGeometry(screen()->geometry());
+    else
+        RestoreBounds();
+}
+
+void TMainFrm::KeepBounds() {
+    if (FFullScreen || StartOptions().HiddenMode) return;
+    TViewProperties& settings = FMain.ViewProperties;
+    settings.Left = geometry().left();
+    settings.Top = geometry().top();
+    settings.Width = width();
+    settings.Height = height();
+}
+
+void TMainFrm::RestoreBounds() {
+    const TViewProperties& settings = FMain.ViewProperties;
+    setGeometry(settings.Left, settings.Top, settings.Width, settings.Height);
 }
 
 void TMainFrm::SetDisableFrequencyLabel(bool on) {

@@ -57,6 +57,9 @@ public:
 
     // Takes the display settings over: fonts, menu bar, full screen, colours of the charts.
     void ApplyDisplaySettings();
+    // The place of the window when it does not fill the screen, to and from the display settings.
+    void KeepBounds();
+    void RestoreBounds();
     void SetDisableFrequencyLabel(bool on);
     void SetFixedGrid(bool on);
     // Model, version, demo mode and wanted analyzer in the title.
@@ -69,6 +72,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void SetFullScreen(bool on);
     void SetChartFlag(bool& flag, bool on);
 
     // MainFrmKeyboard.cpp
@@ -84,6 +88,7 @@ private:
     TMainModule& FMain;
     std::array<TChannelWindow*, MaxChannelCount> FChannelWindows{};
     TRemoteState FRemoteState = TRemoteState::Local;
+    bool FFullScreen = false;  // as wanted; without a window manager Qt does not know
 };
 
 // Where the windows of a layout (0..9) stand in the area, row by row; the rest is empty.

@@ -61,8 +61,7 @@ void TProgramRun::Start() {
     GuardedEvent([this] { FMain.FileKinds.LoadSavedPaths(); });
     GuardedEvent([this] {
         TMainFrm& window = FMain.MainFrm;
-        const TViewProperties& settings = FMain.ViewProperties;
-        window.setGeometry(settings.Left, settings.Top, settings.Width, settings.Height);
+        window.RestoreBounds();
         window.ApplyDisplaySettings();
         if (StartOptions().HiddenMode) return;
         ShowErrors(window);
@@ -176,11 +175,12 @@ void TProgramRun::FinalizeMainWindow() {
     TScanner& scanner = FMain.ScannerModule.Scanner;
     TDevice& device = FMain.Instrument.Device;
     const bool connected = scanner.Connected();
-    const bool fullScreen = FMain.ViewProperties.FullScreen();
-    const QRect bounds = FMain.MainFrm.geometry();
 
     // Whoever ends the program sees it go at once.
-    GuardedEvent([&] { FMain.MainFrm.hide(); });
+    GuardedEvent([&] {
+        FMain.MainFrm.KeepBounds();
+        FMain.MainFrm.hide();
+    });
     SetErrorReporter({});
     if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->Suspend(); });
     GuardedEvent([&] {
@@ -202,16 +202,7 @@ void TProgramRun::FinalizeMainWindow() {
     });
     GuardedEvent([&] { FMain.FileKinds.SaveSavedPaths(); });
     if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->SaveSettings(); });
-    GuardedEvent([&] {
-        TViewProperties& settings = FMain.ViewProperties;
-        if (!fullScreen && !StartOptions().HiddenMode) {
-            settings.Left = bounds.left();
-            settings.Top = bounds.top();
-            settings.Width = bounds.width();
-            settings.Height = bounds.height();
-        }
-        settings.Save();
-    });
+    GuardedEvent([&] { FMain.ViewProperties.Save(); });
     GuardedEvent([&] { FDemo.Save(); });
     GuardedEvent([&] { device.SaveSettings(); });
     GuardedEvent([&] { scanner.CloseLink(); });

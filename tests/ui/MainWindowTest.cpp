@@ -64,6 +64,19 @@ TEST(MainWindow, ChannelWindowsFollowLayoutAndActiveChannel) {
     EXPECT_EQ(program.Window.ChannelWindow(2)->size(), program.Window.plGraphArea->size());
 }
 
+TEST(MainWindow, ItsPlaceIsKeptWhileItFillsTheScreen) {
+    TRunningProgram program;
+    TViewProperties& settings = program.Main.ViewProperties;
+    const QRect place(30, 40, 600, 450);
+    program.Window.setGeometry(place);
+    settings.SetFullScreen(true);
+    EXPECT_EQ(program.Window.geometry(), program.Window.screen()->geometry());
+    program.Window.KeepBounds();  // as at the end of the program
+    EXPECT_EQ(QRect(settings.Left, settings.Top, settings.Width, settings.Height), place);
+    settings.SetFullScreen(false);
+    EXPECT_EQ(program.Window.geometry(), place);
+}
+
 TEST(MainWindow, ARemoteClientLocksTheScreen) {
     TRunningProgram program;
     TMainFrm& window = program.Window;

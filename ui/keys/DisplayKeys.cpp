@@ -85,7 +85,7 @@ void AddDisplayKeys(TMainModule& main) {
     keys.HandleClick(u"btUpdateClick"_s, [&](auto*) { properties.SetEnableUpdate(!properties.UpdateEnabled()); });
     keys.HandleClick(u"btDisplayDefaultsClick"_s, [&](auto*) {
         properties.ResetDefaults();
-        main.MainFrm.setGeometry(properties.Left, properties.Top, properties.Width, properties.Height);
+        main.MainFrm.RestoreBounds();
     });
     keys.HandleClick(u"btColorClick"_s, [&](TVxlSpeedButton* key) { ChooseColor(main, key->Tag()); });
 
