@@ -50,6 +50,20 @@ void SetBackground(TDeviceFunctions& session) {
     properties.OnChange();
 }
 
+TScreenImages& ImagesOf(TDeviceFunctions& session) {
+    return ProgramOf(session).ScreenImages;
+}
+template <auto F>
+constexpr auto OfImages = Of<ImagesOf, F>;
+
+constexpr std::string_view PrintColors = "COLor|GRAY|BW";
+
+void SetPictureSize(TDeviceFunctions& session) {
+    const std::vector<double>& size = session.ParamNumberList();
+    if (size.size() != 2) throw TAbortError(220, QStringLiteral("Parameter error"));
+    ImagesOf(session).SetPictureSize({ToInt(size[0]), ToInt(size[1])});
+}
+
 constexpr TCommandRow Rows[] = {
     {"DISPlay:SPLit",
      {Number},
@@ -131,14 +145,25 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
     {"HCOPy[:IMMediate]"},
     {"HCOPy:ABORt", {}, [](auto&) {}},
-    {"HCOPy:DATE:STAMp", {Boolean}},
-    {"HCOPy:DATE:STAMp?"},
-    {"HCOPy:IMAGe", {Word("NORMal|INVert")}},
-    {"HCOPy:IMAGe?"},
-    {"HCOPy:PAINt", {Word("COLor|GRAY|BW")}},
-    {"HCOPy:PAINt?"},
-    {"HCOPy:RECTangle", {List}},
-    {"HCOPy:RECTangle?"},
+    {"HCOPy:DATE:STAMp", {Boolean}, OfImages<[](TScreenImages& images, bool on) { images.PrintTime = on; }>},
+    {"HCOPy:DATE:STAMp?", {}, OfImages<&TScreenImages::PrintTime>},
+    {"HCOPy:IMAGe",
+     {Word("NORMal|INVert")},
+     [](auto& session) { ImagesOf(session).PrintInverted = session.ParamWordIndex() == 1; }},
+    {"HCOPy:IMAGe?", {}, OfImages<[](TScreenImages& images) {
+         return images.PrintInverted ? QStringLiteral("INV") : QStringLiteral("NORM");
+     }>},
+    {"HCOPy:PAINt",
+     {Word(PrintColors)},
+     [](auto& session) { ImagesOf(session).PrintColor = session.ParamWordIndex(); }},
+    {"HCOPy:PAINt?",
+     {},
+     [](auto& session) { session.WriteAnswerText(ShortForm(PrintColors, ImagesOf(session).PrintColor)); }},
+    {"HCOPy:RECTangle", {List}, SetPictureSize},
+    {"HCOPy:RECTangle?", {}, OfImages<[](TScreenImages& images) {
+         const QSize size = images.PictureSize();
+         return std::array{size.width(), size.height()};
+     }>},
     {"VVM[:DISPlay]:RESolution", {Number}, OfProperties<&TViewProperties::SetVVMDigits>},
     {"VVM[:DISPlay]:RESolution?", {}, OfProperties<&TViewProperties::VVMDigits>},
     {"VVM[:DISPlay]:FONT[:SIZE]", {Number}, OfProperties<&TViewProperties::SetVVMFontSize>},

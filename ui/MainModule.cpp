@@ -15,6 +15,7 @@ TMainModule::TMainModule(TLangModule& langModule, TChannels& channels)
       InstrumentStatus(*this),
       KeyRefresh(*this),
       ProgramRun(*this),
+      ScreenImages(*this),
       MainFrm(*this) {
     Channels.ReadoutDigits = &ViewProperties;
     MainFrm.CreateMenus();

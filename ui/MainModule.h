@@ -7,6 +7,7 @@
 #include "ui/InstrumentStatus.h"
 #include "ui/MainFrm.h"
 #include "ui/ProgramRun.h"
+#include "ui/ScreenImages.h"
 #include "ui/StateFiles.h"
 #include "ui/keys/KeyRefresh.h"
 
@@ -42,5 +43,6 @@ struct TMainModule {
     TInstrumentStatus InstrumentStatus;
     TKeyRefresh KeyRefresh;
     TProgramRun ProgramRun;
+    TScreenImages ScreenImages;
     TMainFrm MainFrm;
 };

@@ -63,7 +63,11 @@ void TProgramRun::Start() {
         TMainFrm& window = FMain.MainFrm;
         window.RestoreBounds();
         window.ApplyDisplaySettings();
-        if (StartOptions().HiddenMode) return;
+        if (StartOptions().HiddenMode) {
+            // Clients take pictures of it all the same, and there may be no real screen to measure it by.
+            window.resize(window.size().expandedTo(QSize(1280, 800)));
+            return;
+        }
         ShowErrors(window);
         window.ShowMainWindow();
         window.FocusSoftKeyBar();

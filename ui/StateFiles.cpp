@@ -32,6 +32,7 @@ constexpr TKeyword<TSaveType> SaveTypeNames[] = {{QLatin1StringView("STAT"), TSa
 struct TFlag {
     QString Key;
     bool& Value;
+    bool Preset = false;
 };
 
 struct TChoice {
@@ -40,17 +41,18 @@ struct TChoice {
     int Last;
 };
 
-// How Touchstone files are written. The first choice is that of the preset state.
-std::array<TChoice, 4> Choices(TMainModule& main) {
+// How Touchstone files and pictures are made. The first choice is that of the preset state.
+std::array<TChoice, 5> Choices(TMainModule& main) {
     TTouchstoneOptions& options = main.TouchstoneOptions;
     return {{{QStringLiteral("TouchType"), options.TouchType, 1},
              {QStringLiteral("TouchUnit"), options.TouchUnit, 3},
              {QStringLiteral("SPort"), options.SPort, 1},
-             {QStringLiteral("TouchFormat"), options.TouchFormat, 2}}};
+             {QStringLiteral("TouchFormat"), options.TouchFormat, 2},
+             {QStringLiteral("PrintColor"), main.ScreenImages.PrintColor, 2}}};
 }
 
-// The plain switches of the program, all off in the preset state.
-std::array<TFlag, 6> Flags(TMainModule& main) {
+// The plain switches of the program.
+std::array<TFlag, 8> Flags(TMainModule& main) {
     TCorrectionSwitches& switches = main.ScannerModule.Switches;
     TChartFlags& chart = main.ViewProperties.Flags;
     return {{{QStringLiteral("DisableFrequencyLabel"), chart.DisableFrequencyLabel},
@@ -58,7 +60,9 @@ std::array<TFlag, 6> Flags(TMainModule& main) {
              {QStringLiteral("DisableUserCal"), switches.UserCorrectionDisabled},
              {QStringLiteral("DisableFactoryCal"), switches.SystemCorrectionDisabled},
              {QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled},
-             {QStringLiteral("TouchTraceTransform"), main.TouchstoneOptions.TouchTraceTransform}}};
+             {QStringLiteral("TouchTraceTransform"), main.TouchstoneOptions.TouchTraceTransform},
+             {QStringLiteral("PrintInverted"), main.ScreenImages.PrintInverted, true},
+             {QStringLiteral("PrintTime"), main.ScreenImages.PrintTime, true}}};
 }
 
 QString ChannelSection(int i) {
@@ -81,7 +85,7 @@ void TStateFiles::WriteState(const QString& name) {
     TFastIni ini;
     ini.FileName = FileNameOf(name);
     FMain.Channels.SaveLayout(ini);
-    for (const TFlag& flag : Flags(FMain)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, false);
+    for (const TFlag& flag : Flags(FMain)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
     for (const TChoice& choice : Choices(FMain)) IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
     FMain.ScannerModule.Scanner.WriteScannerSettings(ini);
     IniWriteIntegerIfNotDefault(ini, Section, SaveTypeKey, static_cast<int>(FSaveType),
@@ -116,7 +120,7 @@ void TStateFiles::ReadState(const QString& name) {
 void TStateFiles::Apply(TFastIni& ini) {
     TChannels& channels = FMain.Channels;
     channels.LoadLayout(ini);
-    for (const TFlag& flag : Flags(FMain)) flag.Value = ini.ReadBool(Section, flag.Key, false);
+    for (const TFlag& flag : Flags(FMain)) flag.Value = ini.ReadBool(Section, flag.Key, flag.Preset);
     for (const TChoice& choice : Choices(FMain))
         choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, 0), 0, choice.Last);
     FMain.ScannerModule.Scanner.ReadScannerSettings(ini);

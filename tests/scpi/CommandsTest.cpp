@@ -21,13 +21,12 @@ constexpr std::string_view Missing[] = {
     "SENSe#:OFFSet:ADJust:EXECute",
     "SENSe#:CABLe",
     "SENSe:CABLe",
-    "HCOPy",
+    "HCOPy[:IMMediate]",
     "MMEMory:LOAD:CHANnel#",
     "MMEMory:STORe:CHANnel#",
     "MMEMory:LOAD:CKIT",
     "MMEMory:STORe:CKIT",
     "MMEMory:LOAD:CBList",
-    "MMEMory:STORe:IMAGe",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

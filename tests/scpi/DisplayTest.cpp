@@ -20,7 +20,7 @@ TEST(Display, Layout) {
         {"DISP:WIND1:TITL:DATA 'a ''b'' \xC3\xA4';DATA?;:DISP:WIND1:TITL ON;TITL?", {"a ''b'' \xC3\xA4", "1"}},
         {"DISP:WIND1:X:SPAC OBAS;SPAC?;:DISP:ENAB OFF;ENAB?;ENAB ON;UPD;FSIG OFF;FSIG?", {"LINear", "0", "0"}},
         {"VVM:RES 20;RES?;:VVM:FONT 4;FONT?;:VVM:RES -5;RES?", {"12", "8", "3"}},
-        {"HCOP:ABOR", {}},
+        {"HCOP:ABOR;PAIN?;PAIN GRAY;PAIN?;IMAG?;IMAG NORM;IMAG?;RECT 5", {"COL", "GRAY", "INV", "NORM"}, "-220"},
     });
 }
 
@@ -56,6 +56,8 @@ TEST_F(Files, StatesAndTablesComeBack) {
          "'one';:SENS:SWE:POIN?;:CALC:DATA:SDAT?",
          {"CDST", "10", "0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0,0.125,0"}},
         {"MMEM:LOAD ONE;:SENS:SWE:POIN?;:MMEM:LOAD '';:SENS:SWE:POIN?", {"10", "201"}},
+        {"HCOP:DATE:STAM OFF;:MMEM:STOR 'p';:MMEM:LOAD '';:HCOP:DATE:STAM?;:MMEM:LOAD 'p';:HCOP:DATE:STAM?",
+         {"1", "0"}},
         {"CALC:LIM:DATA 1,1,1E8,2E8,-1,-2;:MMEM:STOR:LIM 'a';:CALC:LIM:DATA 0;:MMEM:LOAD:LIM 'a';:CALC:LIM:DATA?",
          {"1,1,1E8,2E8,-1,-2"}},
         {"CALC:RLIM:DATA 1,1,1E8,2E8,3;:MMEM:STOR:RLIM a;:CALC:RLIM:DATA 0;:MMEM:LOAD:RLIM a.rlm;:CALC:RLIM:DATA?",

@@ -1,0 +1,74 @@
+#include "ui/ScreenImages.h"
+
+#include <QBuffer>
+#include <QDateTime>
+#include <QLocale>
+#include <QPainter>
+#include <QScreen>
+
+#include "controls/ControlLook.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "ui/MainModule.h"
+
+namespace {
+
+constexpr QSize LargestHidden(3840, 2160);
+
+QString DateAndTime() {
+    const QDateTime now = QDateTime::currentDateTime();
+    return QLocale::system().toString(now.date(), QLocale::ShortFormat) + u' ' +
+           now.toString(QStringLiteral("hh:mm:ss"));
+}
+
+// The areas of a window that was never shown fall into place when it is painted.
+void PlaceAreas(TMainFrm& window) {
+    if (!window.isVisible()) window.grab(QRect(0, 0, 1, 1));
+}
+
+}  // namespace
+
+int TScreenImages::StampHeight() const {
+    return PrintTime ? FMain.ViewProperties.Look().StampHeight() : 0;
+}
+
+QSize TScreenImages::PictureSize() const {
+    PlaceAreas(FMain.MainFrm);
+    return FMain.MainFrm.plGraphArea->size() + QSize(0, StampHeight());
+}
+
+void TScreenImages::SetPictureSize(QSize size) const {
+    const QSize present = PictureSize();
+    TMainFrm& window = FMain.MainFrm;
+    const QSize largest = window.isVisible() ? window.screen()->availableSize() : LargestHidden;
+    // Any numbers may come from outside.
+    window.resize((window.size() - present + size.boundedTo(largest).expandedTo({0, 0})).boundedTo(largest));
+}
+
+QImage TScreenImages::CaptureScreen() const {
+    const TChartLook look = FMain.ViewProperties.PrintLook(PrintColor, PrintInverted);
+    QImage picture(PictureSize(), QImage::Format_RGB32);
+    picture.fill(ToQColor(look.Background));
+    QPainter painter(&picture);
+    if (PrintTime) {
+        painter.setFont(look.ChartFont());
+        painter.setPen(ToQColor(look.Font));
+        painter.drawText(picture.rect(), Qt::AlignTop | Qt::AlignRight, DateAndTime());
+    }
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        TChannelWindow* const window = FMain.MainFrm.ChannelWindow(i);
+        if (!window || !FMain.Channels.IsShown(i)) continue;
+        window->DrawingPlane().RenderTo(painter, window->geometry().translated(0, StampHeight()), look);
+    }
+    return picture;
+}
+
+void TScreenImages::SaveScreenImage(const QString& name) const {
+    const QString path = CompleteFileName(name, DataFolder(u"Image"), u".bmp");
+    const bool png = path.endsWith(u".png", Qt::CaseInsensitive);
+    QBuffer file;
+    if (!CaptureScreen().save(&file, png ? "PNG" : "BMP")) throw TFileError(path);
+    WriteWholeFile(path, file.data());
+}
