@@ -66,9 +66,12 @@ void TVxlButtonBar::AddButton(TVxlSpeedButton* key) {
     if (FTopmost) Arrange();
 }
 
-void TVxlButtonBar::RemoveLastButton() {
-    if (FCount == 0) return;
-    FKeys[static_cast<size_t>(--FCount)]->hide();
+void TVxlButtonBar::RemoveButton(int index) {
+    TVxlSpeedButton* const key = GetButton(index);
+    if (!key) return;
+    key->hide();
+    std::rotate(FKeys.begin() + index, FKeys.begin() + index + 1, FKeys.begin() + FCount);
+    --FCount;
     FSelected = std::clamp(FSelected, 0, std::max(0, FCount - 1));
     if (FTopmost) Arrange();
 }

@@ -26,8 +26,9 @@ public:
     TVxlButton& TopButton() const noexcept { return *FTopButton; }
     // Appends a key, which the bar owns from now on.
     void AddButton(TVxlSpeedButton* key);
-    // Hides the last key for good and shortens the bar.
-    void RemoveLastButton();
+    // Hide a key for good and shorten the bar.
+    void RemoveButton(int index);
+    void RemoveLastButton() { RemoveButton(FCount - 1); }
 
     int Count() const noexcept { return FCount; }
     std::span<TVxlSpeedButton* const> Keys() const noexcept { return {FKeys.data(), static_cast<size_t>(FCount)}; }

@@ -169,7 +169,7 @@ void TVxlSpeedButton::paintEvent(QPaintEvent*) {
         if (key == this) break;
         above = key;
     }
-    if ((FBreak == btTop || FBreak == btBoth) && !(above && breaksBelow(*above)))
+    if ((FBreak == btTop || FBreak == btBoth) && above && !breaksBelow(*above))
         painter.fillRect(0, 0, width(), 2, line);
     if (breaksBelow(*this)) painter.fillRect(0, height() - 2, width(), 2, line);
 }

@@ -170,8 +170,10 @@ TEST_F(SoftKeysTest, LongBarsScroll) {
     EXPECT_EQ(bar->Selected(), 2);
     EXPECT_EQ(bar->Offset(), 2);
 
-    for (int i = 0; i < 3; ++i) bar->RemoveLastButton();
-    EXPECT_EQ(bar->GetButtonByTag(15), nullptr);
+    for (int i = 0; i < 2; ++i) bar->RemoveLastButton();
+    bar->RemoveButton(4);
+    EXPECT_EQ(bar->GetButton(4)->Tag(), 5);
+    for (const int tag : {4, 14, 15}) EXPECT_EQ(bar->GetButtonByTag(tag), nullptr) << tag;
     EXPECT_EQ(bar->GetButtonByTag(TVxlSpeedButton::NoTag), nullptr);
     Panel.resize(160, topHeight + 13 * keyHeight);
     QApplication::processEvents();

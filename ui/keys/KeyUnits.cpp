@@ -92,9 +92,11 @@ void FitKeysToModel(TMainModule& main) {
 // The language keys have no caption in the table. Those that get none are left out.
 void NameLanguageKeys(TMainModule& main) {
     TVxlButtonBar& bar = main.MainFrm.Keys.Bar(u"bbLanguage"_s);
-    for (TVxlSpeedButton* key : bar.Keys())
-        if (key->Caption().isEmpty()) key->SetCaption(main.LangModule.GetLanguageName(key->Tag()));
-    while (bar.GetButton(bar.Count() - 1)->Caption().isEmpty()) bar.RemoveLastButton();
+    for (int i = bar.Count() - 1; i >= 0; --i) {
+        TVxlSpeedButton& key = *bar.GetButton(i);
+        if (key.Caption().isEmpty()) key.SetCaption(main.LangModule.GetLanguageName(key.Tag()));
+        if (key.Caption().isEmpty()) bar.RemoveButton(i);
+    }
 }
 
 }  // namespace

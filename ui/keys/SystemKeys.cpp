@@ -1,6 +1,7 @@
 #include "controls/LangModule.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
+#include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
@@ -49,12 +50,9 @@ void ChooseLanguage(TMainModule& main, int tag) {
                   TranslateText(u"Language will be switched after the programm restart."_s) + u'\n' +
                       TranslateText(u"Restart now?"_s)))
         return;
-    Restart(main, [&languages, tag, builtIn] {
-        if (builtIn)
-            languages.SelectBuiltIn();
-        else
-            languages.SelectLanguage(tag);
-    });
+    if (!(builtIn ? languages.SelectBuiltIn() : languages.SelectLanguage(tag)))
+        throw TFileError(TranslateText(u"The language cannot be chosen"_s) + u'\n' + languages.GetLanguageName(tag));
+    Restart(main, [] {});
 }
 
 void AddStateKeys(TMainModule& main) {
