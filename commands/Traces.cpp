@@ -27,22 +27,12 @@ void MemorizeTrace(TMeasurement& trace) {
     trace.Memories().MemorizeData();
 }
 
-bool ShowsData(const TMeasurement& trace) {
-    const TTraceDisplay display = trace.Settings().TraceDisplay;
-    return display == TTraceDisplay::Data || display == TTraceDisplay::DataMemory;
-}
-
-bool ShowsMemory(const TMeasurement& trace) {
-    const TTraceDisplay display = trace.Settings().TraceDisplay;
-    return display == TTraceDisplay::Memory || display == TTraceDisplay::DataMemory;
-}
-
 void ShowData(TMeasurement& trace, bool on) {
-    Show(trace, on, ShowsMemory(trace));
+    Show(trace, on, trace.ShowsMemory());
 }
 
 void ShowMemory(TMeasurement& trace, bool on) {
-    Show(trace, ShowsData(trace), on);
+    Show(trace, trace.ShowsData(), on);
 }
 
 void SetFailSigns(const TChannels& channels, bool on) {

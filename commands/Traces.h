@@ -14,8 +14,6 @@ void SetTraceCount(TRangeView& view, int n);
 void MemorizeTrace(TMeasurement& trace);
 
 // Data and memory are shown or hidden each for itself. Without a memory there is none to be shown.
-bool ShowsData(const TMeasurement& trace);
-bool ShowsMemory(const TMeasurement& trace);
 void ShowData(TMeasurement& trace, bool on);
 void ShowMemory(TMeasurement& trace, bool on);
 

@@ -196,14 +196,11 @@ void TDrawingPlane::AddTraceLines(const TSubView& graph, std::vector<TTraceLine>
         lines.push_back(line);
     };
     const auto addMemory = [&](const TMeasurement& trace) {
-        const TTraceDisplay display = trace.Settings().TraceDisplay;
-        if (display != TTraceDisplay::Memory && display != TTraceDisplay::DataMemory) return;
-        const TMemoryTrace* const memory = trace.Memories().GetActive();
+        const TMemoryTrace* const memory = trace.ShowsMemory() ? trace.Memories().GetActive() : nullptr;
         if (memory && memory->IsStimulusSuitable()) add(trace, memory);
     };
     const auto addData = [&](const TMeasurement& trace) {
-        const TTraceDisplay display = trace.Settings().TraceDisplay;
-        if (display == TTraceDisplay::Data || display == TTraceDisplay::DataMemory) add(trace, nullptr);
+        if (trace.ShowsData()) add(trace, nullptr);
     };
     const TMeasurement* const active = graph.ActiveTrace();
     for (const TMeasurement* const trace : graph.Traces)

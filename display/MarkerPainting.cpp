@@ -39,16 +39,10 @@ QString FlagText(const TMarker& marker) {
     return NumberOf(marker.Number());
 }
 
-bool ShowsData(const TMeasurement& trace) noexcept {
-    const TTraceDisplay display = trace.Settings().TraceDisplay;
-    return display == TTraceDisplay::Data || display == TTraceDisplay::DataMemory;
-}
-
 // The memory whose values the markers show besides those of the trace; null when they show none.
 const TMemoryTrace* MarkedMemory(const TMeasurement& trace) {
-    const TTraceDisplay display = trace.Settings().TraceDisplay;
-    if (display != TTraceDisplay::Memory && display != TTraceDisplay::DataMemory) return nullptr;
-    const TMemoryTrace* const memory = trace.Markers().EnableMemoryValue() ? trace.Memories().GetActive() : nullptr;
+    if (!trace.ShowsMemory() || !trace.Markers().EnableMemoryValue()) return nullptr;
+    const TMemoryTrace* const memory = trace.Memories().GetActive();
     return memory && memory->IsStimulusSuitable() ? memory : nullptr;
 }
 
@@ -127,7 +121,7 @@ void TDrawingPlane::LayoutTick(const TMeasurement& trace, TMarker& marker) const
 }
 
 void TDrawingPlane::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
-    if (!ShowsData(trace)) return;
+    if (!trace.ShowsData()) return;
     LayoutTick(trace, marker);
     const TColor color = ColorOf(FLook.Marker, trace);
     if (IsMeasured(trace, marker)) {
@@ -149,7 +143,7 @@ void TDrawingPlane::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) 
     LayoutTick(trace, marker);
     const TFlagPlace place = PaintFlag(trace, marker,
                                        {marker.MemoryValue(), marker.MemoryChartValue(),
-                                        ColorOf(FLook.MarkerAux, trace), !ShowsData(trace), marker.FlagRect});
+                                        ColorOf(FLook.MarkerAux, trace), !trace.ShowsData(), marker.FlagRect});
     marker.MemoryFlagRect = place.Rect;
     marker.MemoryLabelBelow = place.Below;
 }
@@ -172,7 +166,7 @@ struct TDrawingPlane::TTableLine {
 std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& trace, bool numbers,
                                                                   bool stimuli) const {
     TMarkerList& markers = trace.Markers();
-    const bool showsData = ShowsData(trace);
+    const bool showsData = trace.ShowsData();
     const bool memory = MarkedMemory(trace) != nullptr;
     const TColor color = showsData ? ColorOf(FLook.Marker, trace) : ColorOf(FLook.MarkerAux, trace);
 
@@ -211,7 +205,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
 // Statistics, flatness, bandwidth and filter figures: a name and a value on each line.
 std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement& trace) {
     std::vector<TTableLine> lines;
-    if (!ShowsData(trace)) return lines;
+    if (!trace.ShowsData()) return lines;
     const TMarkerList& markers = trace.Markers();
     const TColor color = ColorOf(FLook.Marker, trace);
     bool firstOfBlock = false;

@@ -16,6 +16,11 @@ QString PowerText(double dbm) {
     return TUnits::FormatWithUnit(0, Units().PowerDbmUnits, dbm);
 }
 
+QString CorrectionText(const TRangeView& view) {
+    const QString power = view.GetPowerCorrectionCaption();
+    return power.isEmpty() ? view.GetCorrectionCaption() : view.GetCorrectionCaption() + u' ' + power;
+}
+
 QString BandwidthText(const TRange& range) {
     return FrequencyText(range.Settings().CommonIFBW * 1e-6);
 }
@@ -133,9 +138,6 @@ void TDrawingPlane::PaintStatusStrip() {
         }
     }
 
-    QString correction = FView.GetCorrectionCaption();
-    if (const QString powerCorrection = FView.GetPowerCorrectionCaption(); !powerCorrection.isEmpty())
-        correction += u' ' + powerCorrection;
     const auto sweepType = [&]() -> QString {
         switch (settings.SweepMode) {
             case TSweepMode::LIN:
@@ -158,7 +160,7 @@ void TDrawingPlane::PaintStatusStrip() {
     QString level = PowerText(settings.OutputPower);
     if (power) level = frequency(settings.FixedFreq);
     if (segments && settings.SegmentListPower) level.clear();
-    PaintStripItems({{correction, &FZones[ZoneCorrection]},
+    PaintStripItems({{CorrectionText(FView), &FZones[ZoneCorrection]},
                      {sweepType(), &FZones[ZoneSweepType]},
                      {QString::number(points), &FZones[ZonePoints]},
                      {bandwidth, &FZones[ZoneIFBW]},
@@ -178,15 +180,11 @@ void TDrawingPlane::PaintVoltmeterStrip() {
         DrawZone(FZones[ZoneVVMFrequency], left, FSize.height() - FLineHeight, frequency, FLook.Font);
         left = RightOf(FZones[ZoneVVMFrequency].Rect) + FCharWidth;
     }
-    QString correction = FView.GetCorrectionCaption();
-    if (const QString powerCorrection = FView.GetPowerCorrectionCaption(); !powerCorrection.isEmpty())
-        correction += u' ' + powerCorrection;
-    const bool sourceOn = settings.VVMMeasMode == TVVMMeasMode::S11 || settings.VVMMeasMode == TVVMMeasMode::S21;
-    PaintStripItems(
-        {{correction, &FZones[ZoneCorrection]},
-         {TranslateText(QStringLiteral("Voltmeter")), &FZones[ZoneSweepType]},
-         {BandwidthText(FRange), &FZones[ZoneIFBW]},
-         {sourceOn ? PowerText(settings.OutputPower) : TranslateText(QStringLiteral("RF Off")), &FZones[ZoneVVMPower]},
-         AveragingItem()},
-        left, right, true);
+    PaintStripItems({{CorrectionText(FView), &FZones[ZoneCorrection]},
+                     {TranslateText(QStringLiteral("Voltmeter")), &FZones[ZoneSweepType]},
+                     {BandwidthText(FRange), &FZones[ZoneIFBW]},
+                     {IsVVMSourceOn() ? PowerText(settings.OutputPower) : TranslateText(QStringLiteral("RF Off")),
+                      &FZones[ZoneVVMPower]},
+                     AveragingItem()},
+                    left, right, true);
 }

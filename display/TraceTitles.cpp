@@ -60,9 +60,7 @@ std::vector<TDrawingPlane::TTitleText> TDrawingPlane::TitleTexts(TMeasurement& t
     if (trace.GetDataMath() != TDataMath::Off) texts.push_back({9, trace.GetDataMathCaption()});
 
     texts.push_back({4, DisplayText(settings.TraceDisplay), &trace.DisplayZone, true});
-    const bool memory =
-        settings.TraceDisplay == TTraceDisplay::Memory || settings.TraceDisplay == TTraceDisplay::DataMemory;
-    if (memory && trace.Memories().Count() > 1)
+    if (trace.ShowsMemory() && trace.Memories().Count() > 1)
         texts.push_back(
             {5, u'[' + QString::number(trace.Memories().ActiveIndex() + 1) + u']', &trace.MemoryZone, true, true});
     std::erase_if(texts, [](const TTitleText& text) { return text.Text.isEmpty(); });

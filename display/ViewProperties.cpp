@@ -14,10 +14,6 @@ namespace {
 
 const QString Section = QStringLiteral("ViewProperties");
 
-QString SetupFile() {
-    return DataFolder(u"System") + QStringLiteral("Setup.dat");
-}
-
 TWindowBounds DefaultBounds() {
     const QScreen* screen = QGuiApplication::primaryScreen();
     const QSize size = screen ? screen->size() : QSize(0, 0);
@@ -69,7 +65,7 @@ void TViewProperties::ForEachSetting(TSelf& self, F visit) {
 
 TViewProperties::TViewProperties() {
     try {
-        ReadIni(TFastIni(SetupFile()));
+        ReadIni(TFastIni(SettingsFile()));
     } catch (const TFileError&) {
         ReadIni(TFastIni());  // who reads the file first has reported it
     }
@@ -239,7 +235,7 @@ void TViewProperties::ResetDefaults() {
 }
 
 void TViewProperties::Save() const {
-    TFastIni ini(SetupFile());
+    TFastIni ini(SettingsFile());
     ini.EraseSection(Section);
     WriteIni(ini);
     ini.UpdateFile();

@@ -107,6 +107,10 @@ QString DataFolder(QStringView name) {
     return DataFolder() + name.toString() + u'/';
 }
 
+QString SettingsFile() {
+    return DataFolder(u"System") + QStringLiteral("Setup.dat");
+}
+
 QString CompleteFileName(QString name, const QString& folder, QStringView extension) {
     name.replace(u'\\', u'/');
     const qsizetype slash = name.lastIndexOf(u'/');

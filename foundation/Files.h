@@ -16,6 +16,9 @@ QString DataFolder();
 // A folder in the data folder, ending in "/". Not made.
 QString DataFolder(QStringView name);
 
+// System/Setup.dat: what the program knows from one run to the next. Each of its parts has a section there.
+QString SettingsFile();
+
 // Turns a name from a person, a remote client or an old file into a path. "\" counts as "/". A bare name, without any
 // folder, lies in `folder`; a relative one below the data folder. A name without extension gets `extension` (".s2p").
 // When no such file exists but one that differs only in letter case does, that one is meant.

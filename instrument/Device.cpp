@@ -22,10 +22,6 @@ const QString RemotePortKey = QStringLiteral("RemoteUSBServerPort");
 const QString DefaultAddress = QStringLiteral("127.0.0.1");
 constexpr int DefaultPort = 3315;
 
-QString SettingsFile() {
-    return DataFolder(u"System") + QStringLiteral("Setup.dat");
-}
-
 }  // namespace
 
 void TDevice::LoadSettings() {

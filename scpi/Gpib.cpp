@@ -18,10 +18,6 @@ const QString EnabledKey = QStringLiteral("GPIBEnabled");
 const QString AddressKey = QStringLiteral("GPIBAddress");
 const QString PortKey = QStringLiteral("SocketPort");
 
-QString SettingsFile() {
-    return DataFolder(u"System") + QStringLiteral("Setup.dat");
-}
-
 uint16_t ValidPort(int port) {
     return static_cast<uint16_t>(port > 0 && port <= 0xFFFF ? port : DefaultPort);
 }

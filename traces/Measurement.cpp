@@ -125,6 +125,14 @@ void TMeasurement::SetTraceDisplay(TTraceDisplay display) {
     if (Choose(FSettings.TraceDisplay, display, TTraceDisplay::None)) LookChanged();
 }
 
+bool TMeasurement::ShowsData() const noexcept {
+    return FSettings.TraceDisplay == TTraceDisplay::Data || FSettings.TraceDisplay == TTraceDisplay::DataMemory;
+}
+
+bool TMeasurement::ShowsMemory() const noexcept {
+    return FSettings.TraceDisplay == TTraceDisplay::Memory || FSettings.TraceDisplay == TTraceDisplay::DataMemory;
+}
+
 bool TMeasurement::IsSmithOrPolarFormat() const noexcept {
     return IsPairFormat(FSettings.TraceFormat);
 }

@@ -96,6 +96,8 @@ public:
     void SetDataMath(TDataMath math);
     TDataMath GetDataMath() const;  // Off without a compatible memory
     void SetTraceDisplay(TTraceDisplay display);
+    bool ShowsData() const noexcept;  // the data, the active memory, both or none
+    bool ShowsMemory() const noexcept;
     void SetSmoothing(bool on);
     void SetSmoothingAperture(double percent);
     void SetHoldMode(THoldType type);
@@ -113,7 +115,7 @@ public:
     double GetMinValue() const;
     double GetTopValue() const;
     double GetFullScale() const;
-    double GetScalePerDivision() const;
+    double GetScalePerDivision() const;  // of a round chart its one scale, from the centre to the rim
     void SetScaleDiv(double value);
     void SetRefValue(double value);
     void SetRefPosition(int divisions);

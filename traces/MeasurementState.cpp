@@ -83,9 +83,7 @@ void TMeasurement::LoadFromIni(const TFastIni& ini, const QString& section) {
         if (scale < LeastScaleDiv) scale = FormatDefaults(format).ScaleDiv;
     }
     FMemories.LoadFromIni(ini, section);
-    const bool needsMemory =
-        FSettings.TraceDisplay == TTraceDisplay::Memory || FSettings.TraceDisplay == TTraceDisplay::DataMemory;
-    if (needsMemory && FMemories.Count() == 0) FSettings.TraceDisplay = TTraceDisplay::Data;
+    if (ShowsMemory() && FMemories.Count() == 0) FSettings.TraceDisplay = TTraceDisplay::Data;
     FMarkers.ReadFromIni(ini, section);
     FLimitLine.ReadFromIni(ini, section);
     FRippleLine.ReadFromIni(ini, section);

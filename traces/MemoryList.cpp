@@ -26,9 +26,7 @@ void TMemoryList::SetActiveIndex(int i) {
 // The active memory is another one.
 void TMemoryList::Changed() {
     for (int i = 0; i < Count(); ++i) GetItem(i)->FTag = i;
-    const TTraceDisplay display = FTrace.Settings().TraceDisplay;
-    if (Count() == 0 && (display == TTraceDisplay::Memory || display == TTraceDisplay::DataMemory))
-        FTrace.SetTraceDisplay(TTraceDisplay::Data);
+    if (Count() == 0 && FTrace.ShowsMemory()) FTrace.SetTraceDisplay(TTraceDisplay::Data);
     if (FTrace.Settings().DataMath != TDataMath::Off) FTrace.Recalculate();
     FTrace.View().Changed();
 }

@@ -74,9 +74,7 @@ void TMainFrm::OnGraphAreaResize() {
     for (int i = 0; i < MaxChannelCount; ++i) {
         TChannelWindow* const window = ChannelWindow(i);
         if (!window) return;
-        if (channels.IsShown(i)) {
-            window->setGeometry(channels.ViewMaximized() ? area : places[static_cast<size_t>(i)]);
-        }
+        if (channels.IsShown(i)) window->setGeometry(channels.ViewMaximized() ? area : places[static_cast<size_t>(i)]);
         window->setVisible(channels.IsShown(i));
     }
     MarkActiveChannel();

@@ -15,10 +15,6 @@ namespace {
 const QString Section = QStringLiteral("DemoMode");
 const QString AutomaticKey = QStringLiteral("Automatic");
 
-QString SettingsFile() {
-    return DataFolder(u"System") + QStringLiteral("Setup.dat");
-}
-
 // The model index of an analyzer that is attached; none when there is none.
 QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
     wanted.Route = {};  // local USB, also while the emulated analyzer is in use

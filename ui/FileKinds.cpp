@@ -37,10 +37,6 @@ QString KeyOfKind(size_t kind) {
     return QStringLiteral("SavePath") + QString::number(kind);
 }
 
-QString SettingsFile() {
-    return DataFolder(u"System") + QStringLiteral("Setup.dat");
-}
-
 QString WithSlash(const QString& folder) {
     return folder.endsWith(u'/') ? folder : folder + u'/';
 }

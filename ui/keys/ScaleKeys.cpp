@@ -15,11 +15,9 @@ void AddScaleKeys(TMainModule& main) {
     keys.HandleStep(u"btScaleIncrement"_s, [](double& x, int rate) { x = StepValue(x, rate, 0.1); });
     keys.HandleStep(u"btRefPositionIncrement"_s, [](double& x, int rate) { x = StepValue(x, rate, 1); });
 
-    // Round charts have one scale, from the center to the rim.
     HandleValue(
-        keys, u"btScaleDiv"_s,
-        [=] { return trace().IsSmithOrPolarFormat() ? trace().GetFullScale() : trace().GetScaleDiv(); },
-        [=](double x) { trace().SetScaleDiv(trace().IsSmithOrPolarFormat() ? x / view().Settings().Divisions : x); });
+        keys, u"btScaleDiv"_s, [=] { return trace().GetScalePerDivision(); },
+        [=](double x) { trace().SetScalePerDivision(x); });
     HandleValue(
         keys, u"btRefValue"_s, [=] { return trace().GetRefValue(); }, [=](double x) { trace().SetRefValue(x); });
     HandleValue(
@@ -48,8 +46,8 @@ void AddScaleKeys(TMainModule& main) {
         const bool round = trace().IsSmithOrPolarFormat();
         const QString unit = u' ' + trace().GetResponseUnit();
         const QString none = u" "_s;
-        show.Text(u"btScaleDiv"_s, round ? FormatPlain(trace().GetFullScale(), 3) + unit
-                                         : FormatPlain(trace().GetScaleDiv(), 3) + unit + TranslateText(u"/Div"_s));
+        show.Text(u"btScaleDiv"_s, FormatPlain(trace().GetScalePerDivision(), 3) + unit +
+                                       (round ? QString() : TranslateText(u"/Div"_s)));
         show.Text(u"btRefValue"_s, round ? none : FormatPlain(trace().GetRefValue(), 3) + unit);
         show.Text(u"btRefPosition"_s, round ? none : QString::number(trace().GetRefPosition()));
         show.Text(u"btDivisions"_s, round ? none : QString::number(view().Settings().Divisions));
