@@ -14,8 +14,8 @@ public:
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* result) const override {
-        // The words on the buttons say it all.
-        if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;
+        // The words on the buttons say it all, and disabled ones are not written twice.
+        if (hint == SH_DialogButtonBox_ButtonsHaveIcons || hint == SH_EtchDisabledText) return 0;
         return QProxyStyle::styleHint(hint, option, widget, result);
     }
 

@@ -323,6 +323,8 @@ TEST(KeyMenus, MenuBarDoesWhatTheKeysDo) {
     const QList<QAction*> items = menu->actions();
     ASSERT_GT(items.size(), 5);
     EXPECT_EQ(items[4]->text(), u"Points\t201"_s);
+    program.Channels.ActiveRange().SetPoints(101);  // a remote client, while somebody reads the menu
+    EXPECT_TRUE(WaitUntil([&] { return items[4]->text() == u"Points\t101"_s; }));
     menu->close();
     items[4]->trigger();
     QTest::keyClicks(QApplication::focusWidget(), u"51\r"_s);

@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QSet>
+#include <limits>
 
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -26,26 +27,44 @@ QString MenuText(QString text) {
     return text.replace(u'&', QStringLiteral("&&"));
 }
 
+void ShowKey(QAction& item, const TVxlSpeedButton& key) {
+    // The value stands at the right edge.
+    item.setText(MenuText(key.Caption()) + u'\t' + MenuText(key.SubCaption()));
+    item.setEnabled(key.isEnabled());
+    item.setCheckable(key.IsCheckable());
+    item.setChecked(key.Checked());
+}
+
 void FillMenu(QMenu& menu, const TVxlButtonBar& bar) {
     menu.clear();
     for (TVxlSpeedButton* key : bar.Keys()) {
         if (BeginsGroup(*key)) menu.addSeparator();
-        // The value stands at the right edge.
-        QAction* const item = menu.addAction(MenuText(key->Caption()) + u'\t' + MenuText(key->SubCaption()));
-        item->setEnabled(key->isEnabled());
-        item->setCheckable(key->IsCheckable());
-        item->setChecked(key->Checked());
+        QAction* const item = menu.addAction(QString());
+        item->setObjectName(key->objectName());
+        ShowKey(*item, *key);
         QObject::connect(item, &QAction::triggered, key, Guarded([key] { key->Execute(); }));
         if (key->Break() == btBottom || key->Break() == btBoth) menu.addSeparator();
     }
 }
 
+// Remote clients change things while somebody reads the menu.
+void UpdateOpenMenu(const QMenu& menu, const TVxlButtonBar& bar) {
+    if (!menu.isVisible()) return;
+    for (const TVxlSpeedButton* key : bar.Keys())
+        if (QAction* const item = menu.findChild<QAction*>(key->objectName())) ShowKey(*item, *key);
+}
+
 }  // namespace
 
 void BuildMainMenu(TMainModule& main) {
+    constexpr int LastStep = std::numeric_limits<int>::max();  // after the keys
     for (TVxlSpeedButton* opener : main.MainFrm.Keys.Bar(u"bbMain"_s).Keys()) {
         QMenu* const menu = main.MainFrm.menuBar()->addMenu(MenuText(opener->Caption()));
         QObject::connect(menu, &QMenu::aboutToShow, opener,
                          Guarded([menu, opener] { FillMenu(*menu, *opener->Link()); }));
+        const auto update = [menu, opener] { UpdateOpenMenu(*menu, *opener->Link()); };
+        main.KeyRefresh.AddScannerSection(LastStep, update);
+        main.KeyRefresh.AddRangeSection(LastStep, update);
+        main.KeyRefresh.AddViewSection(LastStep, update);
     }
 }
