@@ -13,6 +13,7 @@
 #include "controls/ControlLook.h"
 #include "controls/NumberLine.h"
 #include "controls/TargetWatch.h"
+#include "controls/TypeAhead.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 
@@ -245,6 +246,7 @@ void TInplacedEdit::ApplyMultiplier(int exponent) {
     if (!value) return;
     ShowValue(*value);  // and applied like a step: exactly, not as its text
     FStepPending = true;
+    IgnoreReturn();
     Close(true, true);
 }
 

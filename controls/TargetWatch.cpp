@@ -2,6 +2,7 @@
 
 #include <QTimer>
 
+#include "controls/TypeAhead.h"
 #include "foundation/Errors.h"
 
 void WatchTarget(QObject& editor, std::function<bool()> alive, std::function<void()> drop) {
@@ -10,6 +11,7 @@ void WatchTarget(QObject& editor, std::function<bool()> alive, std::function<voi
     QObject::connect(timer, &QTimer::timeout, &editor, Guarded([timer, alive, drop] {
                          if (alive()) return;
                          timer->stop();
+                         IgnoreTyping();
                          drop();
                      }));
     timer->start(100);

@@ -129,6 +129,28 @@ TEST_F(EntryTest, AnEntryForSomethingGoneIsDropped) {
     EXPECT_EQ(Applied, TApplied{});
 }
 
+TEST_F(EntryTest, NobodyElseGetsWhatIsStillTypedForAClosedEditor) {
+    Other.show();
+    Other.setFocus();
+    int returns = 0;
+    QObject::connect(&Other, &QLineEdit::returnPressed, [&] { ++returns; });
+    Open(300);
+    TTestWindow::Type("25M");
+    TTestWindow::Press(Qt::Key_Return);
+    TTestWindow::Type("7");
+    EXPECT_EQ(Other.text(), u"7"_s);
+
+    Open(300);
+    TTestWindow::Type("2");
+    Alive = false;
+    ASSERT_TRUE(WaitUntil([&] { return !IsOpen(); }));
+    TTestWindow::Type("5");
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(returns, 0);
+    TTestWindow::Type("8");
+    EXPECT_EQ(Other.text(), u"78"_s);
+}
+
 TEST_F(EntryTest, TheHandlerMayDestroyTheEditor) {
     auto* const owner = new QWidget(&Window);
     owner->resize(300, 300);
