@@ -3,11 +3,15 @@
 #include <QApplication>
 #include <QDir>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QFileInfo>
+#include <QHeaderView>
+#include <QTreeView>
 
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
 
 namespace {
 
@@ -40,6 +44,18 @@ QString KeyOfKind(size_t kind) {
 QString WithSlash(const QString& folder) {
     return folder.endsWith(u'/') ? folder : folder + u'/';
 }
+
+// Tells files by their names. The usual way is to read from each of them, which holds up the analyzer and its remote
+// clients in a slow folder, and for ever at a file that waits for its writer. Asked by other threads too.
+class TFileIcons : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    QIcon icon(const QFileInfo& file) const override { return icon(file.isDir() ? Folder : File); }
+    QString type(const QFileInfo& file) const override { return file.isDir() ? FFolder : file.suffix(); }
+
+private:
+    const QString FFolder = TranslateText(QStringLiteral("Folder"));
+};
 
 }  // namespace
 
@@ -81,7 +97,13 @@ QString TFileKinds::AskFile(TFileKind kind, const QString& filter, bool save) {
     if (StartOptions().HiddenMode) return {};
     const QString folder = GetKindFolder(kind);
     QDir().mkpath(folder);
+    TFileIcons icons;
     QFileDialog dialog(QApplication::activeWindow(), {}, folder, filter);
+    dialog.setIconProvider(&icons);
+    if (const auto* const list = dialog.findChild<QTreeView*>()) {  // not in the dialog of a desktop
+        list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+    }
     dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
     dialog.setDefaultSuffix(GetKindExtension(kind).mid(1));
