@@ -3,6 +3,7 @@
 #include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
+#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
@@ -22,6 +23,14 @@ constexpr auto AnswerReal = OfOffsetPort<[](TRangePort at) { return PortSetting<
 template <auto Field>
 constexpr auto AnswerPortFrequency =
     OfOffsetPort<[](TRangePort at) { return at.Range.PortFrequency(at.Port, at.Range.Settings().*Field) * MHz; }>;
+
+// Number 0 is no cable; numbers behind the list change nothing.
+void SelectCable(TDeviceFunctions& session) {
+    const size_t number = session.ParamUnsigned();
+    TRangeView& view = ChannelOf(session);
+    const std::span<const TCableStd> cables = ProgramOf(session).Cables.List();
+    if (number <= cables.size()) UseCable(view, number == 0 ? TCableStd() : cables[number - 1]);
+}
 
 constexpr TCommandRow Rows[] = {
     {"SENSe#:OFFSet[:STATe]", {Boolean}, OfRange<&TRange::SetFOMState>},
@@ -62,8 +71,10 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod?",
      {},
      OfRange<[](TRange& range) { return range.Settings().FOMAdjPeriod + 1; }>},
-    {"SENSe#:CABLe:SELect", {Number}},
-    {"SENSe:CABLe:COUNt?"},
+    {"SENSe#:CABLe:SELect", {Number}, SelectCable},
+    {"SENSe:CABLe:COUNt?",
+     {},
+     OfProgram<[](TMainModule& main) { return static_cast<int>(main.Cables.List().size()); }>},
     {"SENSe#:VVM:TYPE", {Word("S11|S21|A/B|B/A")}, OfChannel<&TRangeView::SetVVMTypeName>},
     {"SENSe#:VVM:TYPE?", {}, OfChannel<&TRangeView::GetVVMTypeName>},
     {"SENSe#:VVM:FORMat", {Word("LOGP|LINP|SWR|IMP")}, OfChannel<&TRangeView::SetVVMFormatName>},

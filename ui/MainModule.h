@@ -2,6 +2,7 @@
 
 #include "display/ViewProperties.h"
 #include "traces/MeasureList.h"
+#include "ui/Cables.h"
 #include "ui/ChannelStore.h"
 #include "ui/FileKinds.h"
 #include "ui/InstrumentStatus.h"
@@ -37,6 +38,7 @@ struct TMainModule {
 
     TViewProperties ViewProperties;
     TFileKinds FileKinds;
+    TCables Cables;
     TTouchstoneOptions TouchstoneOptions;  // of all files that the user saves
     TChannelStore ChannelStore;
     TStateFiles StateFiles;

@@ -205,6 +205,7 @@ void TProgramRun::FinalizeMainWindow() {
             FMain.StateFiles.WriteState(LastState());
     });
     GuardedEvent([&] { FMain.FileKinds.SaveSavedPaths(); });
+    GuardedEvent([&] { FMain.Cables.SaveCables(); });
     if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->SaveSettings(); });
     GuardedEvent([&] { FMain.ViewProperties.Save(); });
     GuardedEvent([&] { FDemo.Save(); });

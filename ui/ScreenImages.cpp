@@ -11,6 +11,7 @@
 #include "display/DrawingPlane.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "foundation/Translate.h"
 #include "ui/MainModule.h"
 
 namespace {
@@ -69,6 +70,7 @@ void TScreenImages::SaveScreenImage(const QString& name) const {
     const QString path = CompleteFileName(name, DataFolder(u"Image"), u".bmp");
     const bool png = path.endsWith(u".png", Qt::CaseInsensitive);
     QBuffer file;
-    if (!CaptureScreen().save(&file, png ? "PNG" : "BMP")) throw TFileError(path);
+    if (!CaptureScreen().save(&file, png ? "PNG" : "BMP"))
+        throw TFileError(TranslateText(QStringLiteral("There is no picture for")) + u' ' + path);
     WriteWholeFile(path, file.data());
 }

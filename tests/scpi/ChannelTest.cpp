@@ -63,6 +63,28 @@ TEST(Channel, Corrections) {
     });
 }
 
+TEST(Channel, Cables) {
+    WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("lab.cbl"),
+                   "[CableList]\nCount=2\n[Cable2]\nType=Mine\nLoss=2\n");
+    WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("new.cbl"), "[CableList]\nVersion=2\nCount=3\n");
+    const std::string values = ";:SENS:CORR:TRAN:TIME:RVEL?;LOSS?;FREQ?";
+    const std::string rg174 = "SENS:CABL:COUN?;SEL 4;SEL 99" + values + ";:SENS:CABL:SEL 0" + values;
+    const std::string mine = "MMEM:LOAD:CBL 'Lab';:SENS:CABL:COUN?;SEL 2" + values;
+    CheckMeasured({
+        {rg174.c_str(), {"14", "0.66", "0.984", "1E9", "1", "0", "1E9"}},
+        {mine.c_str(), {"2", "0.69", "2", "1E9"}},
+        {"MMEM:LOAD:CBL 'missing';:SENS:CABL:COUN?", {"14"}, "-200"},
+        {"MMEM:LOAD:CBL 'new';:SENS:CABL:COUN?", {"14"}, "-200"},
+    });
+    {
+        TCables cables;
+        cables.LoadListFile(QStringLiteral("lab"));
+        cables.SaveCables();
+    }
+    EXPECT_EQ(TCables().List().back().Type, QStringLiteral("Mine"));
+    QDir(DataFolder()).removeRecursively();
+}
+
 TEST(Channel, Fixture) {
     WriteWholeFile(DataFolder(u"FixtureSim") + QStringLiteral("pad.s2p"),
                    "# MHz S RI R 50\n0.1 0 0 0.5 0 0.5 0 0 0\n2000 0 0 0.5 0 0.5 0 0 0\n");

@@ -19,14 +19,11 @@ constexpr std::string_view Missing[] = {
     "SENSe#:CORRection:TYPE",
     "SENSe#:CORRection:EXTension:AUTO",
     "SENSe#:OFFSet:ADJust:EXECute",
-    "SENSe#:CABLe",
-    "SENSe:CABLe",
     "HCOPy[:IMMediate]",
     "MMEMory:LOAD:CHANnel#",
     "MMEMory:STORe:CHANnel#",
     "MMEMory:LOAD:CKIT",
     "MMEMory:STORe:CKIT",
-    "MMEMory:LOAD:CBList",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

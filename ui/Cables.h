@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QString>
+#include <span>
+#include <vector>
+
+class TFastIni;
+class TRangeView;
+
+// A kind of cable, as the compensation of cable losses needs it.
+struct TCableStd {
+    QString Type;  // its name, at most 39 characters
+    double VelocityFactor = 1;
+    double Loss = 0;          // dB/m
+    double Frequency = 1000;  // MHz, at which it has this loss
+};
+
+// The cables that the user can choose from: those built in, until another list is loaded. Kept in System/Cables.dat.
+class TCables {
+public:
+    TCables();
+
+    std::span<const TCableStd> List() const noexcept { return FList; }
+    // A bare name lies in the folder Cable; ".cbl" is added when there is no extension. Throws TFileError when it is no
+    // list of cables; the present one stays then.
+    void LoadListFile(const QString& name);
+    void SaveCables() const;  // throws TFileError
+
+private:
+    bool Read(const TFastIni& ini);
+
+    std::vector<TCableStd> FList;
+    bool FChanged = false;  // the file of a newer program is not touched without need
+};
+
+// The channel compensates the losses of this cable from now on, if it compensates any.
+void UseCable(TRangeView& view, const TCableStd& cable);
