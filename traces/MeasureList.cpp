@@ -41,6 +41,7 @@ void TMeasureList::AddTraceOfType(TMeasMode kind, TTraceFormat format) {
 void TMeasureList::TraceAdded() {
     FActiveIndex = Count() - 1;
     Active().FIndex = FActiveIndex;
+    Active().RangeChanged();  // its time windows fit the sweep from the beginning
     FView.LayoutSubViews();
     CoupleMarkers();
     CoupleDomains();

@@ -157,6 +157,7 @@ TEST_F(Calculate, TheLimitReportJudgesEachPoint) {
 TEST_F(Calculate, TimeDomain) {
     Check({
         {"CALC1:TRAN:TIME:STAR -1E-9;STAR?;STOP 5E-9;STOP?;CENT?;SPAN?", {"-1E-9", "5E-9", "2E-9", "6E-9"}},
+        {"SENS:SWE:POIN 5;:CALC1:PAR:COUN 2;:CALC1:TRAN:TIME:STOP?", {"4.444444444E-9"}},
         {"CALC1:TRAN:TIME:CENT 3NS;SPAN 2NS;STAR?;STOP?", {"2E-9", "4E-9"}},
         {"CALC1:TRAN:TIME:UNIT MET;UNIT?;STAR 0.25;STAR?;UNIT FEET;UNIT?;UNIT SEC;UNIT?",
          {"MET", "0.25", "FEET", "SEC"}},
