@@ -1,17 +1,18 @@
 #include "controls/TargetWatch.h"
 
 #include <QTimer>
+#include <QWidget>
 
 #include "controls/TypeAhead.h"
 #include "foundation/Errors.h"
 
-void WatchTarget(QObject& editor, std::function<bool()> alive, std::function<void()> drop) {
+void WatchTarget(QWidget& editor, std::function<bool()> alive, std::function<void()> drop) {
     if (!alive) return;
     auto* const timer = new QTimer(&editor);
-    QObject::connect(timer, &QTimer::timeout, &editor, Guarded([timer, alive, drop] {
+    QObject::connect(timer, &QTimer::timeout, &editor, Guarded([timer, alive, drop, &editor] {
                          if (alive()) return;
                          timer->stop();
-                         IgnoreTyping();
+                         if (editor.isVisible()) IgnoreTyping();  // else it is closing already
                          drop();
                      }));
     timer->start(100);

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-class QObject;
+class QWidget;
 
-// Calls `drop` soon after `alive` has become false: no editor outlives what it edits. Nothing to watch while `alive` is
-// empty. Ends with the editor.
-void WatchTarget(QObject& editor, std::function<bool()> alive, std::function<void()> drop);
+// Calls `drop` soon after `alive` has become false: no editor outlives what it edits, and nobody else gets what is still
+// typed for it. Nothing to watch while `alive` is empty. Ends with the editor.
+void WatchTarget(QWidget& editor, std::function<bool()> alive, std::function<void()> drop);

@@ -11,8 +11,12 @@ void TEntryKey::Press() {
         return;
     }
     const QPointer<TEntryKey> self = this;
-    if (OnMouseDown && std::function(OnMouseDown)(this)) return;
+    const bool elsewhere = OnMouseDown && std::function(OnMouseDown)(this);
     if (!self) return;
+    if (elsewhere) {
+        if (Bar()) Bar()->Select(this);
+        return;
+    }
     RunHandlerAndLink();
     if (!self || !Bar() || !Bar()->IsTopmost()) return;
     const int lineHeight = LineHeight(font());

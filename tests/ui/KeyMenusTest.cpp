@@ -341,6 +341,8 @@ TEST(KeyMenus, ValuesAreEnteredOnTheKeypadWhenItIsWanted) {
         ASSERT_TRUE(keypad);
         QTest::keyClicks(keypad, u"1\r"_s);
         EXPECT_TRUE(WaitUntil([&] { return !program.Window.findChild<TDigitalKeyboardFrm*>(); }));
+        const TVxlSpeedButton& key = program.Window.Keys.Key(u"btStop"_s);
+        EXPECT_EQ(key.Bar()->GetButton(key.Bar()->Selected()), &key);  // Return opens it again
     }
     EXPECT_EQ(program.Range().MaxFrequency, 1000);  // in the unit of the old value, GHz
     EXPECT_EQ(program.Range().MaxPower, 1);
