@@ -199,6 +199,7 @@ private:
     std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;
     std::vector<TTableLine> AnalysisLines(TMeasurement& trace);
     void HideMarkerTable(TMeasurement& trace) const;
+    std::vector<TMeasurement*> TablesBefore(const TMeasurement& trace) const;
     std::optional<QPoint> MarkerTablePlace(const TMeasurement& trace, QSize size) const;
 
     // ---- PlanePointer.cpp
@@ -288,7 +289,7 @@ private:
     bool FPressed = false;
     QPoint FDownPoint, FLastPoint;
     QPoint FHoverPoint{1, 1};  // (1, 1): the pointer is elsewhere
-    QPoint FTip;  // of a dragged marker, seen from the pointer
+    QPoint FTip;               // of a dragged marker, seen from the pointer
     double FDragValue = 0;
     int FHoverSubView = 0;
     TPointed FPointed;        // what was found under the pointer last

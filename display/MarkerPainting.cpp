@@ -286,21 +286,29 @@ void TDrawingPlane::HideMarkerTable(TMeasurement& trace) const {
     ForEachMarker(trace.Markers(), [](TMarker& marker) { marker.ReadoutRect = {}; });
 }
 
+// The traces before this one in its graph that have a table: aligned tables stand beside or below each other.
+std::vector<TMeasurement*> TDrawingPlane::TablesBefore(const TMeasurement& trace) const {
+    std::vector<TMeasurement*> tables;
+    for (TMeasurement* const other : GraphOf(trace).Traces) {
+        if (other == &trace) break;
+        if (!other->Markers().AnnotationRect.isEmpty()) tables.push_back(other);
+    }
+    return tables;
+}
+
 // Its own place in percent of the free room, or beside or below the table of the trace before it. Where another table
 // stands already it moves aside. Without room the active trace has its table in place of others.
 std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace, QSize size) const {
     const TSubView& graph = GraphOf(trace);
     const QRect& plot = graph.PlotRect;
     const TMarkerList& markers = trace.Markers();
-    const TChannelSettings& settings = FView.Settings();
-    const auto tableOf = [&](int position) -> const QRect& {
-        return graph.ShownTrace(position)->Markers().AnnotationRect;
-    };
-    const int position = settings.OneMeasurementMarkers ? 0 : graph.ShownPosition(trace);
-    if (position > 0 && settings.MarkerAlign != TMarkerAlign::None) {
-        const QPoint place = settings.MarkerAlign == TMarkerAlign::Horizontal
-                                 ? QPoint(RightOf(tableOf(position - 1)) + 2 * FCharWidth, tableOf(0).top())
-                                 : QPoint(tableOf(0).left(), BottomOf(tableOf(position - 1)));
+    const TMarkerAlign align = FView.Settings().MarkerAlign;
+    const std::vector<TMeasurement*> before = TablesBefore(trace);
+    if (!before.empty() && align != TMarkerAlign::None) {
+        const QRect& first = before.front()->Markers().AnnotationRect;
+        const QRect& last = before.back()->Markers().AnnotationRect;
+        const QPoint place = align == TMarkerAlign::Horizontal ? QPoint(RightOf(last) + 2 * FCharWidth, first.top())
+                                                               : QPoint(first.left(), BottomOf(last));
         if (plot.contains(QRect(place, QSize(size.width(), FLineHeight)))) return place;
         return {};
     }
@@ -316,22 +324,22 @@ std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace,
         wanted = inside(plot.topLeft());
     const auto isFree = [&](QPoint place) {
         if (!plot.contains(QRect(place, size))) return false;
-        for (int i = 0; i < position; ++i)
-            if (tableOf(i).intersects(QRect(place, size))) return false;
-        return true;
+        return std::ranges::none_of(before, [&](const TMeasurement* other) {
+            return other->Markers().AnnotationRect.intersects(QRect(place, size));
+        });
     };
     if (isFree(wanted)) return wanted;
     const int gap = FLineHeight / 4;
-    for (int i = 0; i < position; ++i) {
-        const QRect& other = tableOf(i);
+    for (const TMeasurement* const neighbour : before) {
+        const QRect& other = neighbour->Markers().AnnotationRect;
         for (const QPoint place :
              {QPoint(wanted.x(), BottomOf(other) + gap), QPoint(other.left() - size.width() - gap, wanted.y()),
               QPoint(RightOf(other) + gap, wanted.y()), QPoint(wanted.x(), other.top() - size.height() - gap)})
             if (isFree(place)) return place;
     }
     if (&trace != graph.ActiveTrace()) return {};
-    for (int i = 0; i < position; ++i)
-        if (tableOf(i).intersects(QRect(wanted, size))) HideMarkerTable(*graph.ShownTrace(i));
+    for (TMeasurement* const other : before)
+        if (other->Markers().AnnotationRect.intersects(QRect(wanted, size))) HideMarkerTable(*other);
     return wanted;
 }
 
@@ -345,7 +353,6 @@ void TDrawingPlane::PaintMarkerTable(TMeasurement& trace) {
         FCanvas->fillRect(place, ground);
     }
     const QRect& plot = GraphOf(trace).PlotRect;
-    const TChannelSettings& settings = FView.Settings();
     const int margin = FCharWidth / 2;
     const auto widthOf = [&](const std::vector<TTableLine>& lines) {
         int width = 0;
@@ -355,8 +362,8 @@ void TDrawingPlane::PaintMarkerTable(TMeasurement& trace) {
         return width;
     };
 
-    const bool coupledRow = settings.MarkerAlign == TMarkerAlign::Horizontal && FView.TraceList().MarkerCouple() &&
-                            !settings.OneMeasurementMarkers && GraphOf(trace).ShownPosition(trace) > 0;
+    const bool coupledRow = FView.Settings().MarkerAlign == TMarkerAlign::Horizontal &&
+                            FView.TraceList().MarkerCouple() && !TablesBefore(trace).empty();
     std::vector<TTableLine> lines = MarkerLines(trace, !coupledRow, !coupledRow);
     // In a narrow graph the values are worth more than the stimuli.
     if (!coupledRow && widthOf(lines) > plot.width()) lines = MarkerLines(trace, true, false);

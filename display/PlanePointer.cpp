@@ -305,9 +305,9 @@ void TDrawingPlane::Drag(QPoint point) {
 
 // The table that moves when that of the trace is dragged: aligned tables follow the first one.
 TMarkerList& TDrawingPlane::MovedTable(TMeasurement& trace) const {
-    const TChannelSettings& settings = FView.Settings();
-    if (settings.MarkerAlign == TMarkerAlign::None || settings.OneMeasurementMarkers) return trace.Markers();
-    return GraphOf(trace).ShownTrace(0)->Markers();
+    const std::vector<TMeasurement*> before = TablesBefore(trace);
+    return before.empty() || FView.Settings().MarkerAlign == TMarkerAlign::None ? trace.Markers()
+                                                                                : before.front()->Markers();
 }
 
 // The stimulus under the pointer, on a round value, while an end or the middle of the axis is dragged. The pointer may

@@ -44,7 +44,7 @@ void TDrawingPlane::PaintVoltmeterReading() {
     std::vector<TRow> rows{{amplitudeText(FView.VVMAmplitude()), true}};
     if (phase) rows.push_back({phaseText(FView.VVMPhase()), true});
     if (FView.VVMReferenceActive()) {
-        QString text = TranslateText(QStringLiteral("Ref")) + amplitudeText(FView.VVMReferenceAmplitude());
+        QString text = TranslateText(QStringLiteral("Ref")) + u' ' + amplitudeText(FView.VVMReferenceAmplitude());
         if (phase) text += QStringLiteral("  ") + phaseText(FView.VVMReferencePhase());
         rows.push_back({text, false});
     }

@@ -4,14 +4,6 @@
 
 #include "traces/Measurement.h"
 
-namespace {
-
-bool IsShown(const TMeasurement* trace) noexcept {
-    return trace->Settings().TraceDisplay != TTraceDisplay::None;
-}
-
-}  // namespace
-
 TMeasurement* TSubView::Trace(int i) const noexcept {
     return i >= 0 && i < TraceCount() ? Traces[static_cast<size_t>(i)] : nullptr;
 }
@@ -22,17 +14,6 @@ int TSubView::GetActiveIndex() const noexcept {
 
 TMeasurement* TSubView::ActiveTrace() const noexcept {
     return Trace(GetActiveIndex());
-}
-
-TMeasurement* TSubView::ShownTrace(int n) const noexcept {
-    for (TMeasurement* const trace : Traces)
-        if (IsShown(trace) && n-- == 0) return trace;
-    return Trace(0);
-}
-
-int TSubView::ShownPosition(const TMeasurement& trace) const noexcept {
-    const auto place = IsShown(&trace) ? std::ranges::find(Traces, &trace) : Traces.end();
-    return static_cast<int>(std::count_if(Traces.begin(), place, IsShown));
 }
 
 void TSubView::SelectTrace(int number) {

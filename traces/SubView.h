@@ -14,10 +14,8 @@ struct TSubView {
     QRect GraphRect, PlotRect, StimulusAxisRect, ValueAxisRect;
 
     int TraceCount() const noexcept { return static_cast<int>(Traces.size()); }
-    TMeasurement* Trace(int i) const noexcept;       // null when there is none
-    TMeasurement* ActiveTrace() const noexcept;      // null in an empty graph
-    TMeasurement* ShownTrace(int n) const noexcept;  // the n-th in the order of drawing
+    TMeasurement* Trace(int i) const noexcept;   // null when there is none
+    TMeasurement* ActiveTrace() const noexcept;  // null in an empty graph
     int GetActiveIndex() const noexcept;
-    int ShownPosition(const TMeasurement& trace) const noexcept;
     void SelectTrace(int number);
 };

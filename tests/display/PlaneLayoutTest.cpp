@@ -105,6 +105,28 @@ TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
     EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
 }
 
+TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    std::vector<const QRect*> tables;
+    for (int i = 0; i < 3; ++i) {
+        traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+        if (i != 1) traces.Active().Markers().AddMarker();
+        tables.push_back(&traces.Active().Markers().AnnotationRect);
+    }
+    window.View.SetMarkerAlign(TMarkerAlign::Vertical);
+    window.Paint();
+    ASSERT_FALSE(tables[0]->isEmpty()) << "the first trace of the graph has no table to follow";
+    EXPECT_EQ(tables[2]->topLeft(), QPoint(tables[0]->left(), BottomOf(*tables[0])));
+
+    const QPoint place = tables[0]->topLeft();
+    window.Drag(tables[2]->topLeft() + QPoint(1, 3), tables[2]->topLeft() + QPoint(31, 63), 3);
+    window.Paint();
+    EXPECT_NEAR(tables[0]->left(), place.x() + 30, 1) << "they are dragged together";
+    EXPECT_NEAR(tables[0]->top(), place.y() + 60, 1);
+    EXPECT_EQ(tables[2]->topLeft(), QPoint(tables[0]->left(), BottomOf(*tables[0])));
+}
+
 TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);

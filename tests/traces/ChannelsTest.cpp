@@ -63,7 +63,7 @@ TEST(Channels, ShowTheirTracesInGraphs) {
 
     view.SetTraceLayout(12);
     EXPECT_EQ(Graphs(view), "/0");
-    EXPECT_EQ(view.SubView(0).ShownTrace(0), nullptr);
+    EXPECT_EQ(view.SubView(0).ActiveTrace(), nullptr);
 }
 
 TEST(Channels, HoldUpToEightTraces) {
