@@ -236,7 +236,9 @@ bool TDrawingPlane::IsDragged(QPoint point) const {
 
 void TDrawingPlane::Drag(QPoint point) {
     TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
-    if (!trace) {
+    const bool gate = FPointerKind == pkGateCenter || FPointerKind == pkGateStart || FPointerKind == pkGateStop;
+    // A remote client may take away what is dragged.
+    if (!trace || (gate && trace->GateCenterHandle.isEmpty())) {
         FPressed = false;
         return;
     }

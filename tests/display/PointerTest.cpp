@@ -171,6 +171,20 @@ TEST(Pointer, EditorsOfWhatIsGoneChangeNothing) {
     QTest::mouseMove(&window.Box, top - QPoint(0, 30));
     QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, top);
     EXPECT_EQ(traces.Active().GetScaleDiv(), 10);
+
+    // So does that of a gate that is switched off.
+    TMeasurement& gated = traces.Active();
+    gated.SetTransformOn(true);
+    gated.SetGatingOn(true);
+    window.Paint();
+    const double stop = gated.GetGateStop();
+    const QPoint handle = gated.GateStopHandle.center();
+    QTest::mousePress(&window.Box, Qt::LeftButton, {}, handle);
+    gated.SetGatingOn(false);
+    window.Paint();
+    QTest::mouseMove(&window.Box, handle + QPoint(30, 0));
+    QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, handle);
+    EXPECT_EQ(gated.GetGateStop(), stop);
 }
 
 TEST(Pointer, EditorsStandOverWhatTheyEditAndGoWithIt) {
