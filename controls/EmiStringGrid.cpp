@@ -11,6 +11,7 @@
 
 #include "controls/ControlLook.h"
 #include "controls/InplacedEdit.h"
+#include "controls/TypeAhead.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 
@@ -402,7 +403,10 @@ void TEmiStringGrid::EndUpdate() {
 }
 
 void TEmiStringGrid::CancelEditor() {
-    for (TInplacedEdit* editor : viewport()->findChildren<TInplacedEdit*>()) editor->Cancel();
+    for (TInplacedEdit* editor : viewport()->findChildren<TInplacedEdit*>()) {
+        if (editor->isVisible()) IgnoreTyping();  // it was not for the cell that is current now
+        editor->Cancel();
+    }
 }
 
 void TEmiStringGrid::updateGeometries() {

@@ -92,6 +92,10 @@ TEST_F(EmiStringGridTest, AnEditorStaysOnItsCellWhileThereIsOne) {
     Grid.SetRowCount(99);
     EXPECT_FALSE(editor->isVisible());
     EXPECT_EQ(Applied.size(), 0u);
+    Grid.setFocus();
+    TTestWindow::Type("5");
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(TakeEvents(), QString()) << "no other cell gets the rest of the entry";
 }
 
 TEST_F(EmiStringGridTest, KeepsTheCurrentCellWithinTheTable) {
