@@ -154,8 +154,7 @@ void TDrawingPlane::EditPoints() {
     entry.OnGetValue = [&range] { return static_cast<double>(range.GetPoints()); };
     entry.OnSetValue = [&range](double count) { range.SetPoints(ToInt(std::floor(count + 0.5))); };
     entry.OnIncrement = [&device = FRange.Instrument().Device](double& count, int rate) {
-        count =
-            Limit(rate * std::floor((count + rate) / rate + 0.5), 1.0 * device.MinPoints(), 1.0 * device.MaxPoints());
+        count = Limit(ToInt(NextMultiple(count, rate)), device.MinPoints(), device.MaxPoints());
     };
     entry.UseSuffixes = false;
     entry.DelayedIncrement = true;
@@ -179,8 +178,7 @@ void TDrawingPlane::EditPower() {
         return;
     }
     const auto step = [&range](double& dbm, int rate) {
-        const double size = 0.1 * rate;
-        dbm = Limit(size * std::floor((dbm + size) / size + 0.5), range.GetMinPowerLimit(), range.GetMaxPowerLimit());
+        dbm = Limit(NextMultiple(dbm, 0.1 * rate), range.GetMinPowerLimit(), range.GetMaxPowerLimit());
     };
     OpenStripEditor(ZonePower, PowerEntry(
                                    QStringLiteral("Output Power"), [&range] { return range.Settings().OutputPower; },

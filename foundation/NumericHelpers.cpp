@@ -40,6 +40,10 @@ double StepValue(double value, int rate, double minStep) noexcept {
     return std::floor((value + rate * step) / step + 0.5) * step;
 }
 
+double NextMultiple(double value, double step) noexcept {
+    return step * std::floor((value + step) / step + 0.5) + 0.0;  // no negative zero
+}
+
 bool SameFloat(double a, double b) noexcept {
     return std::abs(a - b) <= std::max(std::min(std::abs(a), std::abs(b)) * 1e-14, 1e-18);
 }

@@ -16,6 +16,8 @@ std::vector<double> ParseNumberList(QStringView text);
 // The rule behind every increment of a number field: `value` moved by `rate` steps and put on a multiple of the step. A
 // step is a tenth of the value's decade, but at least `minStep`.
 [[nodiscard]] double StepValue(double value, int rate, double minStep) noexcept;
+// The same for steps of one size: the next multiple in the direction of the step, which may be negative.
+[[nodiscard]] double NextMultiple(double value, double step) noexcept;
 
 // Whether two numbers are the same but for rounding: within 1E-14 of the smaller one, or within 1E-18.
 bool SameFloat(double a, double b) noexcept;

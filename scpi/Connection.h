@@ -36,7 +36,8 @@ public:
     // Ends both directions. The socket itself stays until the connection dies.
     void Shut();
 
-    // The client has ended the connection, or its sending, perhaps behind bytes that are still to be read.
+    // The client has ended the connection, or its sending, perhaps behind bytes that are still to be read. The system
+    // cannot tell the two apart for a minute, so a client that waits for a sweep must leave its side open.
     bool PeerHasLeft() const;
 
     // Their handlers may destroy the connection.

@@ -51,7 +51,6 @@ int main(int argc, char** argv) {
     OnQuitSignal([] { QCoreApplication::exit(); });
 
     TLangModule langModule;
-    langModule.LoadLanguages();
     const QString decimal = QLocale::system().decimalPoint();
     langModule.SetSeparators(decimal.front(), decimal == u"," ? u';' : u',');
     TInstrument instrument;

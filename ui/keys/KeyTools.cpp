@@ -1,7 +1,5 @@
 #include "ui/keys/KeyTools.h"
 
-#include <cmath>
-
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
@@ -81,8 +79,4 @@ QString TimeText(double seconds) {
 
 QString PowerText(double dbm) {
     return FormatGeneral(dbm, 6) + u' ' + Labels().dBm;
-}
-
-double NextMultiple(double x, double step) noexcept {
-    return step * std::floor((x + step) / step + 0.5) + 0.0;  // no negative zero
 }

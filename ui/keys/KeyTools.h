@@ -47,9 +47,6 @@ QString HertzText(double hz);
 QString TimeText(double seconds);
 QString PowerText(double dbm);
 
-// The next multiple of the step in its direction, which may be negative.
-double NextMultiple(double x, double step) noexcept;
-
 // The unit keys that the keypad offers for a value: see TDigitalKeyboardFrm.
 enum TUnitKind { ukFrequency = 0, ukTime = 1, ukNone = 5, ukPower = 6 };
 
