@@ -53,6 +53,10 @@ void RecallChannel(TDeviceFunctions& session) {
     main.ChannelStore.Recall(session.ParamWordIndex(), main.Channels.ActiveChannelView());
 }
 
+void LoadState(TDeviceFunctions& session) {
+    if (!ProgramOf(session).StateFiles.ReadState(session.ParamString())) session.QueueError(256);
+}
+
 void LoadNetworkFile(TDeviceFunctions& session) {
     TRangeView& view = ProgramOf(session).Channels.ActiveChannelView();
     LoadNetwork(view, session.ParamString(), session.Program.LoadSnpFrequency);
@@ -71,9 +75,7 @@ void Transfer(TDeviceFunctions& session) {
 }
 
 constexpr TCommandRow Rows[] = {
-    {"MMEMory:LOAD[:STATe]",
-     {String},
-     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.ReadState(name); }>},
+    {"MMEMory:LOAD[:STATe]", {String}, LoadState},
     {"MMEMory:STORe[:STATe]",
      {String},
      OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.WriteState(name); }>},

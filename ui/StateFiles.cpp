@@ -99,8 +99,8 @@ void TStateFiles::WriteState(const QString& name) {
     ini.UpdateFile();
 }
 
-void TStateFiles::ReadState(const QString& name) {
-    if (ProgramFinalizing) return;
+bool TStateFiles::ReadState(const QString& name) {
+    if (ProgramFinalizing) return true;
     const QString fileName = name.isEmpty() ? name : FileNameOf(name);
     TFastIni ini(fileName);
     constexpr qint64 byteOrderMark = 3;
@@ -115,6 +115,7 @@ void TStateFiles::ReadState(const QString& name) {
         if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep(0);
     });
     Apply(ini);
+    return name.isEmpty() || QFileInfo::exists(fileName);
 }
 
 void TStateFiles::Apply(TFastIni& ini) {

@@ -17,9 +17,9 @@ public:
 
     // Throws TFileError; the old file is whole then.
     void WriteState(const QString& name);
-    // A missing file, or an empty name, gives the preset state. Throws TFileError for a file that cannot be read or is
-    // no state file; nothing has changed then.
-    void ReadState(const QString& name);
+    // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a file
+    // that cannot be read or is no state file; nothing has changed then.
+    bool ReadState(const QString& name);
     // The preset state, under local control and out of standby.
     QCoro::Task<> Preset();
 
