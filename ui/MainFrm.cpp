@@ -8,6 +8,7 @@
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QWindow>
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -40,10 +41,10 @@ void SetGround(QWidget& widget, QPalette::ColorRole role) {
 
 TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
     setObjectName(QStringLiteral("MainFrm"));
-    auto* const splitter = new QSplitter(Qt::Vertical);
-    splitter->setObjectName(QStringLiteral("CellarSplitter"));
-    splitter->setChildrenCollapsible(false);
-    pnLeftFrame = splitter;
+    CellarSplitter = new QSplitter(Qt::Vertical);
+    CellarSplitter->setObjectName(QStringLiteral("CellarSplitter"));
+    CellarSplitter->setChildrenCollapsible(false);
+    pnLeftFrame = CellarSplitter;
     plGraphArea = new QWidget;
     plGraphArea->setObjectName(QStringLiteral("plGraphArea"));
     plGraphArea->setMinimumSize(320, 200);
@@ -53,10 +54,10 @@ TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
     Cellar->setObjectName(QStringLiteral("Cellar"));
     SetGround(*Cellar, QPalette::Mid);
     Cellar->hide();
-    splitter->addWidget(plGraphArea);
-    splitter->addWidget(Cellar);
-    splitter->setStretchFactor(0, 1);
-    splitter->setSizes({10 * CellarHeight, CellarHeight});
+    CellarSplitter->addWidget(plGraphArea);
+    CellarSplitter->addWidget(Cellar);
+    CellarSplitter->setStretchFactor(0, 1);
+    ResetTableHeight();
 
     SoftKeyBar = new QWidget;
     SoftKeyBar->setObjectName(QStringLiteral("SoftKeyBar"));
@@ -98,6 +99,10 @@ void TMainFrm::ShowTable(QWidget& frame) {
 
 void TMainFrm::HideTable() {
     Cellar->hide();
+}
+
+void TMainFrm::ResetTableHeight() {
+    CellarSplitter->setSizes({std::max(CellarSplitter->height(), 2 * CellarHeight) - CellarHeight, CellarHeight});
 }
 
 // ---- Look

@@ -8,6 +8,7 @@
 #include "traces/Channels.h"
 
 class QKeyEvent;
+class QSplitter;
 class QStackedWidget;
 class TChannelWindow;
 class TStatusBar;
@@ -42,6 +43,7 @@ public:
     // Shows this child of Cellar below the channels, alone; hides them all.
     void ShowTable(QWidget& frame);
     void HideTable();
+    void ResetTableHeight();
 
     TRemoteState RemoteState() const noexcept { return FRemoteState; }
     void SetRemoteState(TRemoteState state);
@@ -86,6 +88,7 @@ private:
     void OnChannelDblClick(int channel);
 
     TMainModule& FMain;
+    QSplitter* CellarSplitter;
     std::array<TChannelWindow*, MaxChannelCount> FChannelWindows{};
     TRemoteState FRemoteState = TRemoteState::Local;
     bool FFullScreen = false;  // as wanted; without a window manager Qt does not know

@@ -86,6 +86,7 @@ void AddDisplayKeys(TMainModule& main) {
     keys.HandleClick(u"btDisplayDefaultsClick"_s, [&](auto*) {
         properties.ResetDefaults();
         main.MainFrm.RestoreBounds();
+        main.MainFrm.ResetTableHeight();
     });
     keys.HandleClick(u"btColorClick"_s, [&](TVxlSpeedButton* key) { ChooseColor(main, key->Tag()); });
 
