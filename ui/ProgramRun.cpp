@@ -83,12 +83,6 @@ void TProgramRun::DelayCreateView() {
     });
     FStateLoaded = true;
     GuardedEvent([this] {
-        if (!FMain.RemoteServer) return;
-        FServerLoaded = true;
-        FMain.RemoteServer->LoadSettings();
-    });
-    if (FMain.RemoteServer) PrintHowToConnect(*FMain.RemoteServer);
-    GuardedEvent([this] {
         FMain.InstrumentStatus.OnScannerNotReady();
         FMain.KeyRefresh.UpdateAllKeys();
     });
@@ -102,8 +96,17 @@ QCoro::Task<> TProgramRun::Connect() {
     const bool demo = co_await FDemo.Decide();
     if (demo) FMain.KeyRefresh.UpdateSystemKeys();
     if (demo && !FMain.Instrument.Device.AutoSave) ShowFilter(FMain.Channels.ActiveTraceList());
+    // Remote clients find the traces as they stay.
+    LoadServer();
     co_await tables;
     FMain.ScannerModule.Scanner.Connect();
+}
+
+void TProgramRun::LoadServer() {
+    if (!FMain.RemoteServer) return;
+    FServerLoaded = true;
+    GuardedEvent([this] { FMain.RemoteServer->LoadSettings(); });
+    PrintHowToConnect(*FMain.RemoteServer);
 }
 
 // ---- Events of the folders below

@@ -34,6 +34,7 @@ public:
 
 private:
     void DelayCreateView();
+    void LoadServer();
     void ConnectEvents();
     void DisconnectEvents();
     QCoro::Task<> Connect();

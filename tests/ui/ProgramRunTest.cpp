@@ -9,6 +9,7 @@
 #include "foundation/FastIni.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"
+#include "ui/RemoteServer.h"
 
 using namespace Qt::StringLiterals;
 
@@ -28,6 +29,20 @@ struct TWholeProgram {
     TScannerModule ScannerModule{CalKits};
     TChannels Channels{ScannerModule};
     TMainModule Main{LangModule, Channels};
+};
+
+// Remembers how many traces its first client would have found.
+struct TServer : TRemoteServer {
+    bool Enabled() const override { return TracesAtStart > 0; }
+    void SetEnabled(bool) override {}
+    uint16_t SocketPort() const override { return 0; }
+    void SetSocketPort(uint16_t) override {}
+    void LoadSettings() override { TracesAtStart = Traces->Count(); }
+    void SaveSettings() override {}
+    void Suspend() override {}
+
+    TMeasureList* Traces = nullptr;
+    int TracesAtStart = 0;
 };
 
 // The program itself, without a display.
@@ -85,6 +100,16 @@ TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
     TWholeProgram program;
     EXPECT_FALSE(WaitUntil([&] { return program.Main.InstrumentStatus.InstrumentReady(); }, 500));
     EXPECT_FALSE(program.Instrument.Device.DemoMode());
+}
+
+TEST(ProgramRun, RemoteClientsFindTheTracesAsTheyStay) {
+    QDir(DataFolder()).removeRecursively();
+    TServer server;
+    TWholeProgram program;
+    server.Traces = &program.Channels.ActiveTraceList();
+    program.Main.RemoteServer = &server;
+    EXPECT_TRUE(WaitUntil([&] { return server.Enabled(); }));
+    EXPECT_EQ(server.TracesAtStart, 2);
 }
 
 TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
