@@ -27,6 +27,7 @@
 //
 // Never wait inside the condition of an "if", "while" or "switch": GCC 12 lays out such a coroutine wrongly when it has
 // no variable of its own, and the program crashes when it goes on.
+// It also destroys twice what a lambda inside the awaited expression has captured: give such a lambda a name first.
 
 // Set once, by the first step of the shut-down; nothing clears it. Long loops and worker threads stop on it.
 extern std::atomic<bool> ProgramFinalizing;

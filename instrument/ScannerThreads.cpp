@@ -187,7 +187,8 @@ QCoro::Task<bool> TScannerThreads::TState::Connect() {
     const TTurns::TTurn turn = TTurns::Instance().Take();
     TWantedAnalyzer wanted(Device);
     wanted.Route.Kind = FRouteKind;
-    TFinding finding = co_await RunInThread([wanted] { return LookForAnalyzer(wanted); });
+    const auto look = [wanted] { return LookForAnalyzer(wanted); };
+    TFinding finding = co_await RunInThread(look);
 
     if (finding.Kind == TFinding::TKind::Ready) {
         if (!givenUp()) Fire(&TScannerThreads::OnDeviceSelected);

@@ -184,7 +184,8 @@ TFakeUsbServer::~TFakeUsbServer() {
 
 void TFakeUsbServer::Attach(TDevice& settings) const {
     settings.SetDemoMode(false);
-    settings.SetRemoteUSBServerAddress(QStringLiteral("127.0.0.1"));
+    // With counted copies, as when it comes from a file.
+    settings.SetRemoteUSBServerAddress(QString::fromLatin1("127.0.0.1"));
     settings.SetRemoteUSBServerPort(FPort);
     settings.SetRemoteUSBEnable(true);
 }
