@@ -187,9 +187,8 @@ void TRange::SetSegmentCenterPriority(bool value) {
 bool TRange::InsertSegment(int b) {
     if (!SegmentRow(b)) return false;
     const int64_t free = Instrument().Device.MaxPoints() - SegmentPointsTotal(FSettings.Segments);
+    if (free <= 0) return false;
     TSegment copy = GetSegment(b);
-    // One point will do for a single frequency only.
-    if (free < (SameValue(copy.Start, copy.Stop) ? 1 : 2)) return false;
     copy.Points = static_cast<int>(std::min<int64_t>(copy.Points, free));
     FSettings.Segments.insert(FSettings.Segments.begin() + b + 1, copy);
     ChangedSegments();

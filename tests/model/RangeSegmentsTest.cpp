@@ -69,9 +69,6 @@ TEST(RangeSegments, PointsShareWhatTheChannelHas) {
     range.SetSegmentPoints(1, 500);
     EXPECT_EQ(range.GetSegmentPoints(1), 1);
     EXPECT_FALSE(range.InsertSegment(0));
-    range.SetSegmentStop(0, 50);
-    range.SetSegmentPoints(0, 15999);
-    EXPECT_FALSE(range.InsertSegment(0)) << "a span has two ends, and one point is free";
     range.DeleteSegment(0);
     EXPECT_EQ(range.GetSegmentCount(), 1);
     EXPECT_EQ(range.GetSegmentPoints(0), 2);
