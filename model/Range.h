@@ -60,7 +60,7 @@ public:
     // BuildCalRange and BuildPowerAdjust, and changes no setting.
     TEvent<> OnPointsBuilt;
     TEvent<> OnPointDone;    // the results of CurrentPoint are final
-    TEvent<> OnSweepDone;    // those of all points
+    TEvent<> OnSweepDone;    // those of all points; never before all have been measured
     TEvent<> OnDataUpdated;  // results have changed without OnPointDone for each, or a batch of answers is in
 
     // ---- Update and sweep
@@ -398,6 +398,7 @@ private:
     uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;
 
     TFPoints FPoints;
+    bool FComplete = false;  // all points have results
     std::vector<int> FMarkedPoints;
     std::vector<int> FSegmentFirst;  // where each segment begins in the list
 

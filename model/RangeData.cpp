@@ -3,6 +3,7 @@
 
 #include "foundation/ByteBlocks.h"
 #include "foundation/Files.h"
+#include "instrument/Instrument.h"
 #include "model/Range.h"
 
 // The results of the points: how they follow from the corrected values, and other places that they come from.
@@ -53,6 +54,7 @@ void TRange::FinishPoint(int s, int i) {
 }
 
 void TRange::FinishRangeSweep() {
+    FComplete = true;
     OnSweepDone();
     if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
 }
@@ -83,7 +85,7 @@ void TRange::ReapplyFixtureSimulation() {
     ++FDataRevision;
     // The voltmeter lives on single points; traces take the whole sweep.
     if (FSettings.SweepMode == TSweepMode::VVM) FirePoints();
-    OnSweepDone();
+    if (FComplete && !(FStale & StaleList)) OnSweepDone();
     OnDataUpdated();
 }
 
@@ -118,6 +120,7 @@ bool TRange::ReadPointData(QByteArrayView data) {
         points.Level[0][static_cast<size_t>(i)] = number(7);
     }
     ++FDataRevision;
+    FComplete = true;
     FirePoints();
     return true;
 }
@@ -129,6 +132,7 @@ void TRange::SetPointsFromNetwork(const TFixtParam& network) {
         points.Corrected.Set(0, 0, i, s.S11);
         points.Corrected.Set(1, 0, i, s.S21);
     }
+    FComplete = true;
     ReapplyFixtureSimulation();
 }
 
@@ -136,6 +140,8 @@ void TRange::AdaptToNetwork(const TFixtParam& network) {
     if (network.PointCount() == 0) return;
     const std::vector<double>& frequencies = network.Frequencies();
     const TRangeUpdate update(*this);
+    // A narrow span has no room for the points that the channel has now.
+    FSettings.NPoints = Instrument().Device.MinPoints();
     SetSweepMode(IsLogarithmic(frequencies) ? TSweepMode::LOG : TSweepMode::LIN);
     SetStartFrequency(frequencies.front());
     SetStopFrequency(frequencies.back());

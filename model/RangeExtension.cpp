@@ -45,7 +45,7 @@ template <class T>
 void TRange::AssignExtension(std::array<T, 4>& values, T value) {
     T& stored = values[Selected()];
     if constexpr (std::is_same_v<T, double>) {
-        if (SameValue(stored, value)) return;
+        if (SameValue(stored, value) || !std::isfinite(value)) return;
     } else if (stored == value) {
         return;
     }
@@ -67,7 +67,7 @@ double TRange::GetPortExtension(int p) const {
 
 void TRange::SetPortExtension(int p, double s) {
     double& extension = FSettings.Extension[PortIndex(p)];
-    if (std::abs(extension - s) <= LeastDelay) return;
+    if (std::abs(extension - s) <= LeastDelay || !std::isfinite(s)) return;
     extension = s;
     ChangedExtension();
 }

@@ -106,6 +106,7 @@ size_t TRange::SegmentOfPoint(int i) const noexcept {
 
 // All that belongs to the points of the former list.
 void TRange::ResetMeasuredData() {
+    FComplete = false;
     const int count = FPoints.Count();
     const auto size = static_cast<size_t>(count);
     for (TPairColumns* columns : {&FPoints.Raw, &FPoints.Corrected, &FPoints.Result}) columns->Reset(count);

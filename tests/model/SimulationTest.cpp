@@ -184,7 +184,10 @@ TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
     range.Busy = false;
     EXPECT_EQ(points, 1);
     range.SetPortExtensionsEnabled(true);
-    EXPECT_EQ(std::tie(points, sweeps, updates), std::make_tuple(1, 1, 1));
+    EXPECT_EQ(std::tie(points, sweeps, updates), std::make_tuple(1, 0, 1));
+    range.FinishRangeSweep();
+    range.SetPortExtensionsEnabled(false);
+    EXPECT_EQ(std::tie(points, sweeps, updates), std::make_tuple(1, 2, 2));
 
     // Both sources of a four-port analyzer belong to a point.
     TChannel four(7);
@@ -238,6 +241,15 @@ TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
     network.SetOnePortData(std::span(hz).first(2), std::span(values).first(2));
     range.AdaptToNetwork(network);
     EXPECT_EQ(range.Settings().SweepMode, TSweepMode::LIN);
+
+    // A narrow filter, where the channel had more points than there is room for.
+    range.SetStopFrequency(1000);
+    range.SetPoints(16001);
+    network.SetOnePortData(std::array{300e6, 300.005e6, 300.01e6}, std::array<TComplex, 3>{});
+    range.AdaptToNetwork(network);
+    EXPECT_EQ(range.PointCount(), 3);
+    EXPECT_EQ(range.Settings().MinFrequency, 300);
+    EXPECT_NEAR(range.Settings().MaxFrequency, 300.01, 1e-9);
 }
 
 }  // namespace

@@ -104,6 +104,20 @@ TEST_F(Pipeline, AReaderSeesThePointsMeasuredSoFar) {
     }
 }
 
+TEST_F(Pipeline, ASettingDoesNotCompleteAFirstSweep) {
+    Range.SetPoints(11);
+    Range.SetZConversionEnabled(true);
+    EXPECT_FALSE(Trace.SweepComplete());
+    Range.SetPointCorrectedValue(0, 0, 1, 0);
+    Range.FinishPoint(0, 0);
+    Range.SetPortExtensionsEnabled(true);
+    EXPECT_FALSE(Trace.SweepComplete());
+    EXPECT_FALSE(Trace.IsMeasured(1));
+    Model.Sweep(0.5, 0.25);
+    Range.SetPortExtensionsEnabled(false);
+    EXPECT_TRUE(Trace.SweepComplete());
+}
+
 TEST_F(Pipeline, HoldKeepsTheExtremeUntilItRestarts) {
     Trace.SetFormat(TTraceFormat::REAL);
     Trace.SetHoldMode(THoldType::Maximum);
