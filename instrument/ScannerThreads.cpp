@@ -215,7 +215,7 @@ QCoro::Task<> TScannerThreads::TState::DeviceArrived() {
     const auto self = shared_from_this();
     // A search that is under way may have missed it.
     const bool free = co_await TTurns::Instance().AllEnded();
-    if (!free) co_return;
+    if (!free || !Owner) co_return;
     const bool taken = co_await Connect();
     if (!taken) Fire(&TScannerThreads::OnDevicesChanged);
 }
