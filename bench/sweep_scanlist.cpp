@@ -29,7 +29,7 @@ struct TChannels {
     TChannels() {
         Instrument.Device.SetModelIndex(0);
         Instrument.SynthesizerBase.Multipliers.BuildMultiplierTable(3095, 4095, 0.78, 0.22);
-        Instrument.SyntZM4800.ApplySettings(TZM4800Settings(0));
+        Instrument.SyntZM4800.ApplySettings(TZM4800Settings::ForModel(0));
         const double before = ResidentMegabytes();
         for (int i = 0; i < Channels; ++i) {
             Ranges.emplace_back(New<TRange>(&Module.Scanner, Kits));

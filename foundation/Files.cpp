@@ -225,10 +225,6 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     RemoveUnfinished(QFileInfo(path).path());
 }
 
-QString DecodeText(QByteArrayView bytes) {
-    return QString::fromUtf8(DecodeToUtf8(QByteArray::fromRawData(bytes.data(), bytes.size())));
-}
-
 QByteArray DecodeToUtf8(QByteArray bytes) {
     if (const auto encoding = FindUtf16(bytes)) return QString(QStringDecoder(*encoding)(bytes)).toUtf8();
     if (bytes.startsWith("\xEF\xBB\xBF")) {

@@ -37,10 +37,8 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit = MaxSettingsSize);
 // rights. Missing folders are made. Throws TFileError, also when the old file is write-protected or no regular file.
 void WriteWholeFile(const QString& path, QByteArrayView content);
 
-// Text of a file: what its byte-order mark says; without one strict UTF-8, else the 8-bit code page. A mark that is
-// damaged or plainly wrong is put right. The second gives the same text as UTF-8, without a copy when it is that
-// already.
-QString DecodeText(QByteArrayView bytes);
+// Text of a file as UTF-8, without a copy when it is that already: what its byte-order mark says; without one strict
+// UTF-8, else the 8-bit code page. A mark that is damaged or plainly wrong is put right.
 QByteArray DecodeToUtf8(QByteArray bytes);
 
 // The 8-bit code page of old files, Windows-1251, for fields of fixed size. What it lacks becomes "?".

@@ -194,6 +194,3 @@ QString FormatFixed(double value, int decimals) {
 int RoundToInt(double value) noexcept {
     return ToInt(std::round(value));
 }
-int64_t RoundToInt64(double value) noexcept {
-    return ToInt64(std::round(value));
-}

@@ -59,7 +59,6 @@ inline uint32_t ToUInt32(double value) noexcept {
 }
 // The same with halves rounded away from zero.
 int RoundToInt(double value) noexcept;
-int64_t RoundToInt64(double value) noexcept;
 
 // Limits `value` to the range; anything that is not a number becomes `low`.
 inline double Limit(double value, double low, double high) noexcept {

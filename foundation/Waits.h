@@ -89,7 +89,6 @@ public:
     }
     void Fire() { EndAll(TWaitEnd::Event); }
     void Cancel() { EndAll(TWaitEnd::Cancelled); }
-    bool HasWaiters() const noexcept { return FFirst != nullptr; }
 
 private:
     void EndAll(TWaitEnd end);

@@ -1,3 +1,4 @@
+#include "foundation/ProgramServices.h"
 #include "instrument/Device.h"
 
 const uint16_t MakerVendorId = PELDO_VENDOR_ID;
@@ -125,7 +126,7 @@ QString TDevice::HardwareRevision() const {
 }
 
 QString TDevice::SoftwareVersion() const {
-    const QString version = QStringLiteral(PELDO_VERSION);
+    const QString version = ProgramVersion();
     return version.left(version.lastIndexOf(u'.'));
 }
 

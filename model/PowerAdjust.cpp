@@ -1,7 +1,5 @@
 #include "model/PowerAdjust.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -17,11 +15,6 @@ constexpr qsizetype HeaderSize = 32;
 constexpr qsizetype PointSize = 16;
 constexpr qsizetype ChecksumSize = 4;
 constexpr int32_t Version = 1;
-
-uint32_t Checksum(QByteArrayView block) noexcept {
-    return static_cast<uint32_t>(
-        crc32_z(0, reinterpret_cast<const Bytef*>(block.data()), static_cast<z_size_t>(block.size())));
-}
 
 }  // namespace
 
@@ -82,7 +75,7 @@ QByteArray TPowerAdjust::WriteToStream() const {
         AppendNumber(block, point.Frequency);
         AppendNumber(block, point.Adjustment);
     }
-    AppendNumber(block, Checksum(block));
+    AppendNumber(block, Crc32(block));
     return block;
 }
 
@@ -92,7 +85,7 @@ bool TPowerAdjust::ReadFromStream(QByteArrayView block) {
     const qsizetype count = NumberAt<int32_t>(block, HeaderSize - 4);
     const qsizetype end = HeaderSize + count * PointSize;
     if (count <= 0 || end + ChecksumSize > block.size()) return false;
-    if (NumberAt<uint32_t>(block, end) != Checksum(block.first(end))) return false;
+    if (NumberAt<uint32_t>(block, end) != Crc32(block.first(end))) return false;
 
     // What follows the end of the text is no part of it.
     const QByteArrayView text = block.first(TextSize);

@@ -1,8 +1,6 @@
-#include <zlib.h>
-
-#include <QtEndian>
 #include <algorithm>
 
+#include "foundation/ByteBlocks.h"
 #include "instrument/Instrument.h"
 #include "instrument/UsbIo.h"
 #include "sweep/ScannerModule.h"
@@ -11,18 +9,6 @@ namespace {
 
 constexpr uint8_t ReadMemoryRequest = 3;
 constexpr int ChunkSize = 1024;
-
-uint32_t Crc32(QByteArrayView data) noexcept {
-    return static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(data.data()), static_cast<uInt>(data.size())));
-}
-
-uint16_t WordAt(QByteArrayView data, qsizetype byte) noexcept {
-    return qFromLittleEndian<uint16_t>(data.data() + byte);
-}
-
-uint32_t U32At(QByteArrayView data, qsizetype byte) noexcept {
-    return qFromLittleEndian<uint32_t>(data.data() + byte);
-}
 
 bool IsLetterOrDigit(char c) noexcept {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
@@ -50,7 +36,7 @@ QCoro::Task<TCheckedBlock> TScanner::ReadDeviceMemoryChecked(uint32_t address, i
     }
     const QByteArray sum = co_await ReadDeviceMemory(block.Next, 4);
     block.Next += 4;
-    block.Good = sum.size() == 4 && U32At(sum, 0) == Crc32(block.Data);
+    block.Good = sum.size() == 4 && NumberAt<uint32_t>(sum, 0) == Crc32(block.Data);
     co_return block;
 }
 
@@ -78,7 +64,7 @@ QCoro::Task<> TScanner::ReadSerialNumber() {
         const int length = kind == TModelKind::QJ ? 305 : 53;
         const QByteArray header = co_await ReadDeviceMemory(kind == TModelKind::QJ ? 0 : 4096, length);
         if (StillConnected(connection) && header.size() == length && header[0] == 0x55)
-            device.ConnectedSerial = U32At(header, 1);
+            device.ConnectedSerial = NumberAt<uint32_t>(header, 1);
         co_return;
     }
     const QByteArray text = co_await ReadDeviceMemory(0x7F000 - 56, 8);
@@ -102,8 +88,9 @@ QCoro::Task<> TScanner::ReadUsbIdentity() {
     // This family keeps its identity in memory, where the service may have changed it.
     const int connection = FConnectionNumber;
     const QByteArray block = co_await ReadDeviceMemory(0xFDFC0, 64);
-    if (!StillConnected(connection) || block.size() != 64 || U32At(block, 60) != Crc32(block.first(60))) co_return;
-    apply(WordAt(block, 4), WordAt(block, 6), WordAt(block, 16));
+    if (!StillConnected(connection) || block.size() != 64 || NumberAt<uint32_t>(block, 60) != Crc32(block.first(60)))
+        co_return;
+    apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6), NumberAt<uint16_t>(block, 16));
 }
 
 QCoro::Task<> TScanner::ApplyStoredTrim() {

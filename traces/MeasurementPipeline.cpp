@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr double SpeedOfLight = 299'792'458;  // m/s
-
 void Release(TComplexVector& values) noexcept {
     TComplexVector().swap(values);
 }

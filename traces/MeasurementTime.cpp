@@ -13,10 +13,9 @@
 
 namespace {
 
-constexpr double SpeedOfLight = 299792458;  // m/s
-constexpr double Foot = 0.3048;             // m
-constexpr double NoLimit = 1e5;             // s, on a sweep that has no span
-constexpr double LeastWindow = 1e-9;        // s
+constexpr double Foot = 0.3048;       // m
+constexpr double NoLimit = 1e5;       // s, on a sweep that has no span
+constexpr double LeastWindow = 1e-9;  // s
 
 // How wide an impulse and how long a step is in the transform, by the whole numbers of the Kaiser parameter: seconds
 // for a span of 999.7 MHz.

@@ -8,6 +8,8 @@
 // From complex values to the numbers of a chart. It serves traces, memories and exports alike: it takes values and
 // settings, never a trace. A *pair* is a complex value that carries two display numbers, the first in the real part.
 
+constexpr double SpeedOfLight = 299'792'458;  // m/s
+
 // e^(j 2 pi a b), exact also where a b is many turns.
 TComplex Turn(double a, double b = 1) noexcept;
 

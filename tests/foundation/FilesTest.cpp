@@ -90,12 +90,12 @@ TEST_F(Files, SavingClearsAwayWhatAKilledProgramLeft) {
 
 TEST(Text, IsDecodedByMarkByContentOrAsCodePage) {
     const QString text = QStringLiteral("Ёж №1 – 5°");
-    EXPECT_EQ(DecodeText(text.toUtf8()), text);
-    EXPECT_EQ(DecodeText("\xEF\xBB\xBF" + text.toUtf8()), text);
+    EXPECT_EQ(DecodeToUtf8(text.toUtf8()), text.toUtf8());
+    EXPECT_EQ(DecodeToUtf8("\xEF\xBB\xBF" + text.toUtf8()), text.toUtf8());
     // Independent: the bytes of Windows-1251.
     const QByteArray bytes("\xA8\xE6 \xB9\x31 \x96 5\xB0");
     EXPECT_EQ(ToCodePage(text), bytes);
-    EXPECT_EQ(DecodeText(bytes), text);
+    EXPECT_EQ(DecodeToUtf8(bytes), text.toUtf8());
     EXPECT_EQ(ToCodePage(u"Ω世\uFFFD"), "???");
     EXPECT_EQ(SplitLines(QStringLiteral("a\r\nb\r\rc\n\n")),
               QStringList({QStringLiteral("a"), QStringLiteral("b"), QString(), QStringLiteral("c"), QString()}));
