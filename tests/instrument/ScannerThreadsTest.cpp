@@ -212,6 +212,21 @@ TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
     EXPECT_TRUE(link->Connected());
 }
 
+// The news of a device waits until the search that is under way has ended; the link may have gone by then.
+TEST_F(ScannerThreads, ALinkThatHasGoneTakesNoDevice) {
+    Server.Plug(0);
+    auto link = MakeLink();
+    Server.OnReply([](QByteArray&) { std::this_thread::sleep_for(50ms); });
+    StartTask([](TLink& l) -> QCoro::Task<> { co_await l.Connect(); }(*link));
+    Server.Plug(0);
+    WaitUntil([] { return false; }, 100);
+    link.reset();
+    Server.OnReply({});
+    WaitUntil([] { return false; }, 300);
+    constexpr int stream = 14;
+    EXPECT_LE(std::ranges::count(Server.TakeRequests(), stream), 1);
+}
+
 // A server that accepts and says nothing more must hold up nobody but those who wait for the connection.
 TEST_F(ScannerThreads, ASilentServerNeverBlocksTheProgram) {
     Server.Plug(0);
