@@ -222,7 +222,7 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     if (fsync(file.Value()) != 0) fail(errno);
     if (!file.Close()) fail(errno);
     if (rename(beside.constData(), place.constData()) != 0) fail(errno);
-    RemoveUnfinished(QFileInfo(path).path());
+    RemoveUnfinished(QFile::decodeName(folder));
 }
 
 QByteArray DecodeToUtf8(QByteArray bytes) {

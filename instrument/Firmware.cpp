@@ -2,15 +2,14 @@
 
 #include <QDebug>
 #include <algorithm>
-#include <charconv>
 #include <mutex>
 #include <optional>
 #include <set>
-#include <string_view>
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/ResourceFile.h"
+#include "foundation/TextConversions.h"
 
 namespace {
 
@@ -19,21 +18,17 @@ constexpr uint8_t StartProgram = 10;
 constexpr qsizetype ChunkSize = 1024;
 constexpr qsizetype LargestImage = 65535;  // the offset of a chunk has 16 bits
 
-// One byte a line, "0x" and one or two hexadecimal digits. None when anything else is found.
-std::optional<QByteArray> ParseImage(std::string_view text) {
-    constexpr std::string_view lineEnds = "\r\n";
+// One byte a line, "0x" and one or two hexadecimal digits. Empty when anything else is found.
+QByteArray ParseImage(QByteArrayView text) {
     QByteArray image;
-    while ((text.remove_prefix(std::min(text.find_first_not_of(lineEnds), text.size())), !text.empty())) {
-        std::string_view digits = text.substr(0, text.find_first_of(lineEnds));
-        text.remove_prefix(digits.size());
-        if (!digits.starts_with("0x")) return {};
-        digits.remove_prefix(2);
-        uint8_t byte = 0;
-        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), byte, 16);
-        if (error != std::errc() || end != digits.end() || digits.size() > 2) return {};
-        image.append(static_cast<char>(byte));
-    }
-    return image;
+    bool good = true;
+    ForEachLine(text, [&](QByteArrayView line) {
+        if (line.isEmpty() || !good) return;
+        const std::optional<int> byte = ParseInteger(line);
+        good = byte && line.startsWith("0x") && line.size() <= 4;
+        if (good) image.append(static_cast<char>(*byte));
+    });
+    return good ? image : QByteArray();
 }
 
 void ReportOnce(const QString& name, const QString& reason) {
@@ -56,11 +51,11 @@ QString FirmwareName(const TUsbIds& ids, int row) {
 QByteArray LoadFirmware(const QString& name) {
     try {
         const TResourceFile file(name);
-        const QByteArray& text = file.Data();
-        const std::optional<QByteArray> image = ParseImage({text.data(), static_cast<size_t>(text.size())});
-        if (image && !image->isEmpty() && image->size() <= LargestImage) return *image;
-        ReportOnce(name, text.isEmpty() ? QStringLiteral("it is not in the folder %1").arg(DataFolder(u"Resources"))
-                                        : QStringLiteral("the file holds no image"));
+        const QByteArray image = ParseImage(file.Data());
+        if (!image.isEmpty() && image.size() <= LargestImage) return image;
+        ReportOnce(name, file.Data().isEmpty()
+                             ? QStringLiteral("it is not in the folder %1").arg(DataFolder(u"Resources"))
+                             : QStringLiteral("the file holds no image"));
     } catch (const TFileError& error) {
         ReportOnce(name, error.Text);
     }

@@ -98,7 +98,7 @@ public:
 
     // Results from the corrected values: extension, conversion, fixtures; then OnPointDone.
     void FinishPoint(int s, int i);
-    // OnSweepDone, then the averaging goes on.
+    // One more sweep is in the average; then OnSweepDone.
     void FinishRangeSweep();
 
     void SetPointRawValue(int r, int s, TComplex value, int i) { MutablePoints().Raw.Set(r, s, i, value); }

@@ -55,8 +55,8 @@ void TRange::FinishPoint(int s, int i) {
 
 void TRange::FinishRangeSweep() {
     FComplete = true;
-    OnSweepDone();
     if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
+    OnSweepDone();
 }
 
 void TRange::RecomputeResults() {

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <functional>
-#include <utility>
 
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
@@ -8,30 +7,11 @@
 
 // Makes the list of points from the settings.
 
-namespace {
-
-class TBusyGuard {
-public:
-    explicit TBusyGuard(bool& busy) noexcept : FBusy(busy), FBefore(std::exchange(busy, true)) {}
-    ~TBusyGuard() { FBusy = FBefore; }
-    TBusyGuard(const TBusyGuard&) = delete;
-    TBusyGuard& operator=(const TBusyGuard&) = delete;
-
-private:
-    bool& FBusy;
-    bool FBefore;
-};
-
-}  // namespace
-
 void TRange::BuildPoints() {
-    {
-        const TBusyGuard busy(Busy);
-        PlanList(WantedFrequencies());
-        FindSegments();
-        ResetMeasuredData();
-        FillPowersAndFilters();
-    }
+    PlanList(WantedFrequencies());
+    FindSegments();
+    ResetMeasuredData();
+    FillPowersAndFilters();
     OnPointsBuilt();
 }
 

@@ -4,6 +4,7 @@
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/ProgramServices.h"
 #include "model/FixtParam.h"
@@ -21,23 +22,19 @@ struct TOptions {
     TFormat Format = TFormat::RealImaginary;
 };
 
-template <class T>
-struct TWord {
-    QLatin1StringView Name;
-    T Value;
-};
-constexpr TWord<double> Units[] = {{QLatin1StringView("HZ"), 1},
-                                   {QLatin1StringView("KHZ"), 1e3},
-                                   {QLatin1StringView("MHZ"), 1e6},
-                                   {QLatin1StringView("GHZ"), 1e9}};
-constexpr TWord<TFormat> Formats[] = {{QLatin1StringView("RI"), TFormat::RealImaginary},
-                                      {QLatin1StringView("MA"), TFormat::MagnitudeAngle},
-                                      {QLatin1StringView("DB"), TFormat::DecibelAngle}};
+constexpr TKeyword<double> Units[] = {{QLatin1StringView("HZ"), 1},
+                                      {QLatin1StringView("KHZ"), 1e3},
+                                      {QLatin1StringView("MHZ"), 1e6},
+                                      {QLatin1StringView("GHZ"), 1e9}};
+constexpr TKeyword<TFormat> Formats[] = {{QLatin1StringView("RI"), TFormat::RealImaginary},
+                                         {QLatin1StringView("MA"), TFormat::MagnitudeAngle},
+                                         {QLatin1StringView("DB"), TFormat::DecibelAngle}};
 
+// Unlike remote clients, files give their words whole.
 template <class T, size_t N>
-bool Find(const TWord<T> (&words)[N], const QString& name, T& value) {
+bool Find(const TKeyword<T> (&words)[N], const QString& name, T& value) {
     for (const auto& word : words) {
-        if (name.compare(word.Name, Qt::CaseInsensitive) != 0) continue;
+        if (name.compare(word.Word, Qt::CaseInsensitive) != 0) continue;
         value = word.Value;
         return true;
     }

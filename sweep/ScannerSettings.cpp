@@ -196,8 +196,8 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
             co_await Delay(1000ms);
             if (!StillConnected(connection)) co_return;
         }
-        FState = TScannerState::Hold;
-        FStateReached[0].Fire();
+        // Somebody may have started a sweep meanwhile.
+        StopSweep();
     } else {
         FStandby = on;
     }
