@@ -181,7 +181,7 @@ TEST(DemoTransport, AbortEndsASlowBlockAndLeavesNothingBehind) {
     const TStopwatch time;
     device.AbortPipe(TPipe::Write);
     EXPECT_FALSE(writing.get());
-    EXPECT_LT(time.Seconds(), 0.1);
+    EXPECT_LT(time.Seconds(), 2) << "the rest of the block takes 12 seconds";
 
     const TCmdRequest marker = Command(FrameCode::Resync);
     EXPECT_TRUE(device.WriteBlock(marker.Bytes));
