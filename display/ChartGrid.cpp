@@ -7,9 +7,8 @@
 
 #include "controls/ControlLook.h"
 #include "display/AxisLabels.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
-#include "display/ViewProperties.h"
+#include "display/ChartCanvas.h"
+#include "display/ChartModel.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
 #include "traces/Measurement.h"
@@ -140,17 +139,7 @@ void DrawGrid(QPainter& painter, const TGraphGrid& grid, const TChartLook& look,
     }
 }
 
-int TDrawingPlane::StimulusToPixel(const TSubView& graph, const TMeasurement& trace, double stimulus) const {
-    return graph.PlotRect.left() + RoundToInt(graph.PlotRect.width() * trace.FractionAtStimulus(stimulus));
-}
-
-int TDrawingPlane::ValueToPixel(const TSubView& graph, const TMeasurement& trace, double value) const {
-    const int height = graph.PlotRect.height();
-    const double y = (trace.GetTopValue() - value) / trace.GetFullScale() * height;
-    return graph.PlotRect.top() + (std::isnan(y) ? height : RoundToInt(Limit(y, -1.0, height + 1.0)));
-}
-
-void TDrawingPlane::LayoutGrid(const TSubView& graph, TGraphGrid& grid) {
+void LayoutGrid(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, TGraphGrid& grid) {
     const TMeasurement& trace = *graph.ActiveTrace();
     const QRect& plot = graph.PlotRect;
     grid.Plot = plot;
@@ -165,22 +154,22 @@ void TDrawingPlane::LayoutGrid(const TSubView& graph, TGraphGrid& grid) {
     grid.Kind = TChartKind::Rectangular;
     grid.AxisStrip = graph.StimulusAxisRect;
 
-    const int divisions = FView.Settings().Divisions;
+    const int divisions = trace.View().Settings().Divisions;
     const auto row = [&](int k) { return plot.top() + RoundToInt(static_cast<double>(k) * plot.height() / divisions); };
     for (int k = 1; k < divisions; ++k) grid.Rows.push_back(row(k));
     grid.ReferenceRow = row(Limit(trace.GetRefPosition(), 0, divisions));
 
-    const int step = LabelStep(divisions, plot.height(), FLineHeight);
+    const int step = LabelStep(divisions, plot.height(), canvas.LineHeight);
     if (graph.ValueAxisRect.left() < plot.left() && step > 0) {
         const QStringList labels = ValueLabels(trace.GetTopValue(), trace.GetScaleDiv(), divisions);
-        const TColor color = ColorOf(FLook.Main, trace);
+        const TColor color = ColorOf(canvas.Look.Main, trace);
         QString above;
         // The reference line has a label.
         for (int k = trace.GetRefPosition() % step; k <= divisions; k += step) {
             if (labels[k] == above) continue;
             above = labels[k];
-            const int y = Limit(row(k) - FLineHeight / 2, plot.top(), BottomOf(plot) + 1 - FLineHeight);
-            grid.Labels.push_back({QPoint(plot.left() - 4 - TextWidth(above), y), above, color});
+            const int y = Limit(row(k) - canvas.LineHeight / 2, plot.top(), BottomOf(plot) + 1 - canvas.LineHeight);
+            grid.Labels.push_back({QPoint(plot.left() - 4 - canvas.TextWidth(above), y), above, color});
         }
     }
 
@@ -191,78 +180,11 @@ void TDrawingPlane::LayoutGrid(const TSubView& graph, TGraphGrid& grid) {
                                               ? FrequencyText(si * 1e-6)
                                               : trace.StimulusToText(0, trace.StimulusFromSI(si));
                                }};
-    const TAxisMarks marks = FProperties.Flags.FixedGrid ? FixedMarks(marked, plot.width(), FCharWidth)
-                                                         : RoundMarks(marked, plot.width(), FCharWidth);
+    const TAxisMarks marks = flags.FixedGrid ? FixedMarks(marked, plot.width(), canvas.CharWidth)
+                                             : RoundMarks(marked, plot.width(), canvas.CharWidth);
     for (const int x : marks.Lines) grid.Columns.push_back(plot.left() + x);
     if (graph.StimulusAxisRect.isEmpty()) return;
     for (const TAxisLabel& label : marks.Labels)
-        grid.Labels.push_back({QPoint(plot.left() + label.Left, graph.StimulusAxisRect.top()), label.Text, FLook.Font});
-}
-
-void TDrawingPlane::LayoutHandles(const TSubView& graph) {
-    const QRect& plot = graph.PlotRect;
-    std::vector<int> rows;
-    for (TMeasurement* const trace : graph.Traces) {
-        if (trace->Settings().TraceDisplay == TTraceDisplay::None || trace->IsSmithOrPolarFormat()) continue;
-        const int half = FLineHeight / 2 - 1;
-        if (plot.height() < 2 * half) break;
-        const double place = static_cast<double>(trace->GetRefPosition()) * plot.height() / FView.Settings().Divisions;
-        const int y = Limit(plot.top() + RoundToInt(place), plot.top() + half, BottomOf(plot) - half);
-        // Those of other traces at the same height stand nearer to the sides.
-        const auto near = [&](int row) { return std::abs(row - y) < FLineHeight; };
-        const int inset = 1 + static_cast<int>(std::ranges::count_if(rows, near)) * (FCharWidth + 1);
-        rows.push_back(y);
-        const QRect left(plot.left() + inset, y - half, FCharWidth, 2 * half);
-        trace->RefPositionHandle = {left, left.translated(plot.width() - 2 * inset - FCharWidth + 1, 0)};
-    }
-
-    TMeasurement& trace = *graph.ActiveTrace();
-    const TTraceSettings& settings = trace.Settings();
-    if (!settings.EnableTransform || !settings.EnableGating || trace.IsSmithOrPolarFormat() ||
-        settings.TraceDisplay == TTraceDisplay::None)
-        return;
-    const int start = StimulusToPixel(graph, trace, trace.GetGateStart());
-    const int stop = StimulusToPixel(graph, trace, trace.GetGateStop());
-    const int top = BottomOf(plot) - 2 * FLineHeight;
-    const auto place = [&](int x, int y) {
-        return QRect(Limit(x, plot.left(), std::max(RightOf(plot) - FCharWidth, plot.left())), std::max(y, plot.top()),
-                     FCharWidth, FLineHeight);
-    };
-    trace.GateStartHandle = place(start - FCharWidth, top);
-    trace.GateStopHandle = place(stop + 1, top);
-    trace.GateCenterHandle =
-        place((start + stop - FCharWidth) / 2, std::abs(stop - start) < FCharWidth + 2 ? top - FLineHeight : top);
-}
-
-void TDrawingPlane::PaintHandles(const TSubView& graph) {
-    // A triangle in the box that points to the left or right.
-    const auto triangle = [this](const QRect& box, bool toTheRight, TColor color) {
-        if (box.isEmpty()) return;
-        const int tip = toTheRight ? RightOf(box) - 1 : box.left();
-        const int base = toTheRight ? box.left() : RightOf(box) - 1;
-        DrawPolygon(
-            QPolygon({QPoint(base, box.top()), QPoint(base, BottomOf(box)), QPoint(tip, box.top() + box.height() / 2)}),
-            color, true);
-    };
-    for (const TMeasurement* const trace : graph.Traces) {
-        const TColor color = ColorOf(FLook.Main, *trace);
-        triangle(trace->RefPositionHandle[0], true, color);
-        triangle(trace->RefPositionHandle[1], false, color);
-    }
-    const TMeasurement& trace = *graph.ActiveTrace();
-    if (trace.GateCenterHandle.isEmpty()) return;
-    const TColor color = ColorOf(FLook.Marker, trace);
-    const TTraceAxis axis = trace.Axis();
-    for (const double edge : {trace.GetGateStart(), trace.GetGateStop()})
-        if (axis.Clamp(edge) == edge)
-            DrawUprightLine(StimulusToPixel(graph, trace, edge), graph.PlotRect, color, Qt::DashLine);
-    const bool inward = trace.Settings().GatingType == TGatingType::Bandpass;
-    const auto inner = [](const QRect& box) { return box.adjusted(0, 3, 0, -3); };
-    triangle(inner(trace.GateStartHandle), inward, color);
-    triangle(inner(trace.GateStopHandle), !inward, color);
-    const QRect box = inner(trace.GateCenterHandle);
-    const QPoint middle(box.left() + box.width() / 2, box.top() + box.height() / 2);
-    DrawPolygon(QPolygon({QPoint(middle.x(), box.top()), QPoint(RightOf(box) - 1, middle.y()),
-                          QPoint(middle.x(), BottomOf(box)), QPoint(box.left(), middle.y())}),
-                color, true);
+        grid.Labels.push_back(
+            {QPoint(plot.left() + label.Left, graph.StimulusAxisRect.top()), label.Text, canvas.Look.Font});
 }

@@ -10,6 +10,8 @@
 #include "display/ChartLook.h"
 
 class QPainter;
+struct TChartCanvas;
+struct TSubView;
 
 // Rectangles of the charts run from their left and top edge to a right and bottom edge that they do not contain.
 inline int RightOf(const QRect& place) noexcept {
@@ -45,6 +47,9 @@ struct TGraphGrid {
 
     bool operator==(const TGraphGrid&) const = default;
 };
+
+// What stands behind the plot of the graph.
+void LayoutGrid(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, TGraphGrid& grid);
 
 // `painter` has logical coordinates, of which one is `ratio` device pixels.
 void DrawGrid(QPainter& painter, const TGraphGrid& grid, const TChartLook& look, double ratio);

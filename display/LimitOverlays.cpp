@@ -5,8 +5,10 @@
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
+#include "display/ChartCanvas.h"
 #include "display/ChartLayers.h"
-#include "display/DrawingPlane.h"
+#include "display/ChartModel.h"
+#include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "traces/Measurement.h"
@@ -21,11 +23,10 @@ bool IsDrawn(const TMeasurement& trace) noexcept {
 }  // namespace
 
 // The lines of the three tests of a trace, as the tests see them.
-void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trace,
-                                 std::vector<TTestLine>& lines) const {
+void AddTestLines(const TChartLook& look, const TMeasurement& trace, std::vector<TTestLine>& lines) {
     if (!IsDrawn(trace)) return;
     const TTraceSettings& settings = trace.Settings();
-    const QRect& plot = graph.PlotRect;
+    const QRect& plot = GraphOf(trace).PlotRect;
     const TTraceAxis axis = trace.Axis();
     const auto x = [&](double stimulus) { return plot.left() + plot.width() * axis.Fraction(stimulus); };
     const auto y = [&](double value) {
@@ -56,7 +57,7 @@ void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trac
 
     if (settings.ShowLimit) {
         const TLimitLine& limits = trace.LimitLine();
-        const TColor color = limits.Passed() ? FLook.LimitPass : FLook.Limit;
+        const TColor color = limits.Passed() ? look.LimitPass : look.Limit;
         for (int i = 0; i < limits.SegmentCount(); ++i)
             if (limits.LimitType(i) != TLimitType::Off)
                 add(limits.EffectiveBegArgument(i), limits.EffectiveEndArgument(i), limits.EffectiveBegValue(i),
@@ -68,11 +69,11 @@ void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trac
             const bool failed = settings.RippleTest && band.MeasuredMax - band.MeasuredMin > band.RippleLimit;
             const double middle = (band.MeasuredMin + band.MeasuredMax) / 2;
             for (const double value : {middle - band.RippleLimit / 2, middle + band.RippleLimit / 2})
-                add(band.BegArgument, band.EndArgument, value, value, failed ? FLook.Limit : FLook.LimitPass, false);
+                add(band.BegArgument, band.EndArgument, value, value, failed ? look.Limit : look.LimitPass, false);
         }
     if (settings.ShowPeakLimit) {
         const TPeakLimit& peak = trace.PeakLimit();
-        const TColor color = peak.Failed() ? FLook.Limit : FLook.LimitPass;
+        const TColor color = peak.Failed() ? look.Limit : look.LimitPass;
         const bool stimulus = peak.PeakLimType() != TPeakLimType::Response;
         const bool response = peak.PeakLimType() != TPeakLimType::Stimulus;
         const double left = stimulus ? peak.BegArgument() : axis.First,
@@ -86,7 +87,7 @@ void TDrawingPlane::AddTestLines(const TSubView& graph, const TMeasurement& trac
     }
 }
 
-QStringList TDrawingPlane::Failures(const TSubView& graph) const {
+QStringList Failures(const TSubView& graph) {
     QStringList failures;
     for (const TMeasurement* const trace : graph.Traces) {
         const TTraceSettings& settings = trace->Settings();
@@ -104,9 +105,9 @@ QStringList TDrawingPlane::Failures(const TSubView& graph) const {
 
 // Large enough to be read from a distance, in the first corner that is free; small where that hides less of the
 // markers.
-void TDrawingPlane::PaintFailSign(const TSubView& graph) {
+void PaintFailSign(const TChartCanvas& canvas, const TSubView& graph) {
     QStringList lines = Failures(graph);
-    if (!FCanvas || lines.isEmpty()) return;
+    if (!canvas.Painter || lines.isEmpty()) return;
     const QRect& plot = graph.PlotRect;
     const auto sizeOf = [&lines](const QFont& used) {
         const QFontMetrics metrics(used);
@@ -115,9 +116,10 @@ void TDrawingPlane::PaintFailSign(const TSubView& graph) {
         return QSize(width + metrics.averageCharWidth(), metrics.height() * static_cast<int>(lines.size()));
     };
     const auto fits = [&](QSize size) {
-        return size.width() <= plot.width() - 6 * FCharWidth && size.height() <= plot.height() / 2;
+        return size.width() <= plot.width() - 6 * canvas.CharWidth && size.height() <= plot.height() / 2;
     };
-    const QFont large = ChartFont(RoundToInt(FLook.FontSize * 1.5), true), small = ChartFont(FLook.FontSize, true);
+    const QFont large = ChartFont(RoundToInt(canvas.Look.FontSize * 1.5), true),
+                small = ChartFont(canvas.Look.FontSize, true);
     if (!fits(sizeOf(small))) lines = QStringList(TranslateText(QStringLiteral("FAIL")));
     QFont font = small;
     QRect place;
@@ -125,7 +127,8 @@ void TDrawingPlane::PaintFailSign(const TSubView& graph) {
     for (const QFont& tried : {large, small}) {
         const QSize size = sizeOf(tried);
         if (tried == large ? !fits(size) : size.width() > plot.width() || size.height() > plot.height()) continue;
-        const int left = plot.left() + 3 * FCharWidth, right = RightOf(plot) - 3 * FCharWidth - size.width();
+        const int left = plot.left() + 3 * canvas.CharWidth,
+                  right = RightOf(plot) - 3 * canvas.CharWidth - size.width();
         const int top = plot.top() + 2, bottom = BottomOf(plot) - 2 - size.height();
         for (const QPoint corner : {QPoint(right, top), QPoint(right, bottom), QPoint(left, bottom), QPoint(left, top)})
             if (const int covered = MarkerTablesAt(graph, {corner, size}); covered < hidden) {
@@ -135,9 +138,9 @@ void TDrawingPlane::PaintFailSign(const TSubView& graph) {
             }
     }
     if (place.isEmpty()) return;
-    FCanvas->fillRect(place, ToQColor(FLook.Limit));
-    FCanvas->setFont(font);
-    FCanvas->setPen(ToQColor(FLook.Background));
-    FCanvas->drawText(place, Qt::AlignCenter, lines.join(u'\n'));
-    FCanvas->setFont(FFont);
+    canvas.Painter->fillRect(place, ToQColor(canvas.Look.Limit));
+    canvas.Painter->setFont(font);
+    canvas.Painter->setPen(ToQColor(canvas.Look.Background));
+    canvas.Painter->drawText(place, Qt::AlignCenter, lines.join(u'\n'));
+    canvas.Painter->setFont(canvas.Font);
 }

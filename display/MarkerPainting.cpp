@@ -4,8 +4,10 @@
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/ChartCanvas.h"
+#include "display/ChartGrid.h"
+#include "display/ChartModel.h"
+#include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
 #include "traces/Measurement.h"
@@ -46,112 +48,36 @@ const TMemoryTrace* MarkedMemory(const TMeasurement& trace) {
     return memory && memory->IsStimulusSuitable() ? memory : nullptr;
 }
 
+bool IsActive(const TMeasurement& trace, const TMarker& marker) noexcept {
+    return marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &trace.View().TraceList().Active();
+}
+
 // Whether the sweep has come to the marker.
 bool IsMeasured(const TMeasurement& trace, const TMarker& marker) {
     const int before = trace.FindStimulusIndex(marker.Argument());
     return trace.IsMeasured(before) && trace.IsMeasured(std::min(before + 1, trace.PointCount() - 1));
 }
 
-}  // namespace
-
-QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {
-    return IsMeasured(trace, marker) ? marker.GetValueText() : NoReading;
+void HideMarkerTable(TMeasurement& trace) {
+    trace.Markers().AnnotationRect = {};
+    ForEachMarker(trace.Markers(), [](TMarker& marker) { marker.ReadoutRect = {}; });
 }
 
-// A number over a triangle that points down at the trace; below it, pointing up, where there is no room above. Another
-// triangle marks the stimulus at the lower edge.
-TDrawingPlane::TFlagPlace TDrawingPlane::PaintFlag(TMeasurement& trace, const TMarker& marker, const TFlag& flag) {
-    const TSubView& graph = GraphOf(trace);
-    const QRect& plot = graph.PlotRect;
-    QPoint point;
-    bool nearBottom = false;
-    if (trace.IsSmithOrPolarFormat()) {
-        const TChartSquare square(plot);
-        const double unit = square.Radius / trace.GetFullScale();
-        const double radius = square.Radius;
-        point = square.Centre + QPoint(RoundToInt(Limit(flag.ChartValue.real() * unit, -radius, radius)),
-                                       -RoundToInt(Limit(flag.ChartValue.imag() * unit, -radius, radius)));
-    } else {
-        point = {plot.left() + RoundToInt(plot.width() * marker.RelativeX()),
-                 Limit(ValueToPixel(graph, trace, flag.Value), plot.top(), BottomOf(plot))};
-        nearBottom = point.y() > BottomOf(plot) - FLineHeight / 2 - 1;
-    }
-    const QString text = FlagText(marker);
-    const int width = TextWidth(text);
-    int top = point.y() - 2 * FLineHeight;
-    const bool below = top <= plot.top();
-    if (below) top = std::max(point.y(), plot.top());
-    const QRect place(point.x() - width / 2, top, width, 2 * FLineHeight);
+struct TFlag {
+    double Value;
+    TComplex ChartValue;
+    TColor Color;
+    bool Tick;
+    QRect GivesWayTo;
+};
 
-    // Markers at the same point have their numbers above each other; that of a memory gives way to that of its trace.
-    const int left = Limit(place.left(), plot.left(), std::max(RightOf(plot) - width, plot.left()));
-    QRect label(left, below ? top + FLineHeight : top, width, FLineHeight);
-    if (!label.intersects(flag.GivesWayTo)) {
-        while (std::ranges::any_of(FFlagLabels, [&](const QRect& other) { return other.intersects(label); }))
-            label.translate(0, below ? FLineHeight : -FLineHeight);
-        FFlagLabels.push_back(label);
-        if (plot.contains(label)) DrawText(label.left(), label.top(), text, flag.Color);
-    }
-    const int half = FCharWidth / 2 + 1;
-    const int tip = below ? top + 1 : BottomOf(place) - 1;
-    const int base = top + FLineHeight;
-    DrawPolygon(QPolygon({{point.x() - half, base}, {point.x() + half, base}, {point.x(), tip}}), flag.Color,
-                IsActive(trace, marker));
-    if (flag.Tick && !nearBottom) PaintTick(trace, marker, flag.Color);
-    return {place, below};
-}
-
-bool TDrawingPlane::IsActive(const TMeasurement& trace, const TMarker& marker) const noexcept {
-    return marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &FView.TraceList().Active();
-}
-
-void TDrawingPlane::PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) {
-    const QRect& tick = marker.TickRect;
-    DrawPolygon(QPolygon({{tick.left(), BottomOf(tick)},
-                          {tick.left() + tick.width() / 2, tick.top()},
-                          {RightOf(tick), BottomOf(tick)}}),
-                color, IsActive(trace, marker));
-}
-
-void TDrawingPlane::LayoutTick(const TMeasurement& trace, TMarker& marker) const {
-    const QRect& plot = GraphOf(trace).PlotRect;
-    const int half = FLineHeight / 2;
-    const int x = plot.left() + RoundToInt(plot.width() * marker.RelativeX());
-    marker.TickRect = {x - half, BottomOf(plot) - half - 1, 2 * half, half};
-}
-
-void TDrawingPlane::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
-    if (!trace.ShowsData()) return;
-    LayoutTick(trace, marker);
-    const TColor color = ColorOf(FLook.Marker, trace);
-    if (IsMeasured(trace, marker)) {
-        const TFlagPlace place = PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), color, true, {}});
-        marker.FlagRect = place.Rect;
-        marker.LabelBelow = place.Below;
-    } else {
-        PaintTick(trace, marker, color);
-    }
-    if (!marker.SearchRangeOn()) return;
-    const TSubView& graph = GraphOf(trace);
-    for (const double edge : {marker.SearchStart(), marker.SearchStop()})
-        DrawUprightLine(StimulusToPixel(graph, trace, edge), graph.PlotRect, ColorOf(FLook.MarkerAux, trace),
-                        Qt::DotLine);
-}
-
-void TDrawingPlane::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) {
-    if (!MarkedMemory(trace)) return;
-    LayoutTick(trace, marker);
-    const TFlagPlace place = PaintFlag(trace, marker,
-                                       {marker.MemoryValue(), marker.MemoryChartValue(),
-                                        ColorOf(FLook.MarkerAux, trace), !trace.ShowsData(), marker.FlagRect});
-    marker.MemoryFlagRect = place.Rect;
-    marker.MemoryLabelBelow = place.Below;
-}
-
-// ---- The table
+struct TFlagPlace {
+    QRect Rect;
+    bool Below;
+};
 
 // The lines of a table: texts at their columns, counted in characters.
-struct TDrawingPlane::TTableLine {
+struct TTableLine {
     struct TText {
         int Column;
         QString Text;
@@ -163,12 +89,130 @@ struct TDrawingPlane::TTableLine {
     std::vector<TText> Texts;
 };
 
-std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& trace, bool numbers,
-                                                                  bool stimuli) const {
+class TMarkerPainter {
+public:
+    TMarkerPainter(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables)
+        : FCanvas(canvas), FFlags(flags), FGraph(graph), FPlot(graph.PlotRect), FKeepTables(keepTables) {}
+
+    void Paint(TMeasurement& trace);
+
+private:
+    void PaintMarkerFlag(TMeasurement& trace, TMarker& marker);
+    void PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker);
+    TFlagPlace PaintFlag(const TMeasurement& trace, const TMarker& marker, const TFlag& flag);
+    void LayoutTick(TMarker& marker) const;
+    void PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) const;
+
+    void PaintMarkerTable(TMeasurement& trace) const;
+    std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;
+    std::vector<TTableLine> AnalysisLines(TMeasurement& trace) const;
+    std::optional<QPoint> MarkerTablePlace(const TMeasurement& trace, QSize size) const;
+
+    const TChartCanvas& FCanvas;
+    const TChartFlags FFlags;
+    const TSubView& FGraph;
+    const QRect FPlot;
+    const bool FKeepTables;
+    std::vector<QRect> FFlagLabels;  // of the markers painted so far
+};
+
+void TMarkerPainter::Paint(TMeasurement& trace) {
+    ForEachMarker(trace.Markers(), [&](TMarker& marker) {
+        PaintMemoryMarkerFlag(trace, marker);
+        PaintMarkerFlag(trace, marker);
+    });
+    PaintMarkerTable(trace);
+}
+
+// A number over a triangle that points down at the trace; below it, pointing up, where there is no room above. Another
+// triangle marks the stimulus at the lower edge.
+TFlagPlace TMarkerPainter::PaintFlag(const TMeasurement& trace, const TMarker& marker, const TFlag& flag) {
+    QPoint point;
+    bool nearBottom = false;
+    if (trace.IsSmithOrPolarFormat()) {
+        const TChartSquare square(FPlot);
+        const double unit = square.Radius / trace.GetFullScale();
+        const double radius = square.Radius;
+        point = square.Centre + QPoint(RoundToInt(Limit(flag.ChartValue.real() * unit, -radius, radius)),
+                                       -RoundToInt(Limit(flag.ChartValue.imag() * unit, -radius, radius)));
+    } else {
+        point = {FPlot.left() + RoundToInt(FPlot.width() * marker.RelativeX()),
+                 Limit(ValueToPixel(FGraph, trace, flag.Value), FPlot.top(), BottomOf(FPlot))};
+        nearBottom = point.y() > BottomOf(FPlot) - FCanvas.LineHeight / 2 - 1;
+    }
+    const QString text = FlagText(marker);
+    const int width = FCanvas.TextWidth(text);
+    int top = point.y() - 2 * FCanvas.LineHeight;
+    const bool below = top <= FPlot.top();
+    if (below) top = std::max(point.y(), FPlot.top());
+    const QRect place(point.x() - width / 2, top, width, 2 * FCanvas.LineHeight);
+
+    // Markers at the same point have their numbers above each other; that of a memory gives way to that of its trace.
+    const int left = Limit(place.left(), FPlot.left(), std::max(RightOf(FPlot) - width, FPlot.left()));
+    QRect label(left, below ? top + FCanvas.LineHeight : top, width, FCanvas.LineHeight);
+    if (!label.intersects(flag.GivesWayTo)) {
+        while (std::ranges::any_of(FFlagLabels, [&](const QRect& other) { return other.intersects(label); }))
+            label.translate(0, below ? FCanvas.LineHeight : -FCanvas.LineHeight);
+        FFlagLabels.push_back(label);
+        if (FPlot.contains(label)) FCanvas.DrawText(label.left(), label.top(), text, flag.Color);
+    }
+    const int half = FCanvas.CharWidth / 2 + 1;
+    const int tip = below ? top + 1 : BottomOf(place) - 1;
+    const int base = top + FCanvas.LineHeight;
+    FCanvas.DrawPolygon(QPolygon({{point.x() - half, base}, {point.x() + half, base}, {point.x(), tip}}), flag.Color,
+                        IsActive(trace, marker));
+    if (flag.Tick && !nearBottom) PaintTick(trace, marker, flag.Color);
+    return {place, below};
+}
+
+void TMarkerPainter::PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) const {
+    const QRect& tick = marker.TickRect;
+    FCanvas.DrawPolygon(QPolygon({{tick.left(), BottomOf(tick)},
+                                  {tick.left() + tick.width() / 2, tick.top()},
+                                  {RightOf(tick), BottomOf(tick)}}),
+                        color, IsActive(trace, marker));
+}
+
+void TMarkerPainter::LayoutTick(TMarker& marker) const {
+    const int half = FCanvas.LineHeight / 2;
+    const int x = FPlot.left() + RoundToInt(FPlot.width() * marker.RelativeX());
+    marker.TickRect = {x - half, BottomOf(FPlot) - half - 1, 2 * half, half};
+}
+
+void TMarkerPainter::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
+    if (!trace.ShowsData()) return;
+    LayoutTick(marker);
+    const TColor color = ColorOf(FCanvas.Look.Marker, trace);
+    if (IsMeasured(trace, marker)) {
+        const TFlagPlace place = PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), color, true, {}});
+        marker.FlagRect = place.Rect;
+        marker.LabelBelow = place.Below;
+    } else {
+        PaintTick(trace, marker, color);
+    }
+    if (!marker.SearchRangeOn()) return;
+    for (const double edge : {marker.SearchStart(), marker.SearchStop()})
+        FCanvas.DrawUprightLine(StimulusToPixel(FGraph, trace, edge), FPlot, ColorOf(FCanvas.Look.MarkerAux, trace),
+                                Qt::DotLine);
+}
+
+void TMarkerPainter::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) {
+    if (!MarkedMemory(trace)) return;
+    LayoutTick(marker);
+    const TFlagPlace place = PaintFlag(trace, marker,
+                                       {marker.MemoryValue(), marker.MemoryChartValue(),
+                                        ColorOf(FCanvas.Look.MarkerAux, trace), !trace.ShowsData(), marker.FlagRect});
+    marker.MemoryFlagRect = place.Rect;
+    marker.MemoryLabelBelow = place.Below;
+}
+
+// ---- The table
+
+std::vector<TTableLine> TMarkerPainter::MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const {
     TMarkerList& markers = trace.Markers();
     const bool showsData = trace.ShowsData();
     const bool memory = MarkedMemory(trace) != nullptr;
-    const TColor color = showsData ? ColorOf(FLook.Marker, trace) : ColorOf(FLook.MarkerAux, trace);
+    const TColor color = showsData ? ColorOf(FCanvas.Look.Marker, trace) : ColorOf(FCanvas.Look.MarkerAux, trace);
 
     const int numberWidth = numbers ? (markers.EnableReference() ? 4 : 3) : 0;
     std::vector<TTableLine> lines;
@@ -182,7 +226,7 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
             line.Texts.push_back({0, number, color, IsActive(trace, marker)});
         }
         if (stimuli) {
-            const QString stimulus = StimulusLabel(trace, marker.GetArgumentText());
+            const QString stimulus = StimulusLabel(FFlags, trace, marker.GetArgumentText());
             line.Texts.push_back({numberWidth, stimulus, color, false, &marker});
             widest = std::max(widest, static_cast<int>(stimulus.size()) + 1);
         }
@@ -196,18 +240,18 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::MarkerLines(TMeasurement& 
             column += static_cast<int>(text.size()) + 1;
         };
         if (showsData) add(MarkerReading(trace, marker), color);
-        if (memory) add(marker.GetMemoryValueText(), ColorOf(FLook.MarkerAux, trace));
+        if (memory) add(marker.GetMemoryValueText(), ColorOf(FCanvas.Look.MarkerAux, trace));
         ++i;
     });
     return lines;
 }
 
 // Statistics, flatness, bandwidth and filter figures: a name and a value on each line.
-std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement& trace) {
+std::vector<TTableLine> TMarkerPainter::AnalysisLines(TMeasurement& trace) const {
     std::vector<TTableLine> lines;
     if (!trace.ShowsData()) return lines;
     const TMarkerList& markers = trace.Markers();
-    const TColor color = ColorOf(FLook.Marker, trace);
+    const TColor color = ColorOf(FCanvas.Look.Marker, trace);
     bool firstOfBlock = false;
     // In a first sweep they would count points that wait for their reading.
     const bool measured = trace.IsMeasured(0) && trace.IsMeasured(trace.PointCount() - 1);
@@ -216,8 +260,12 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
         lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + text, color}}});
         firstOfBlock = false;
     };
-    const auto stimulus = [&](double x) { return StimulusLabel(trace, trace.StimulusToText(FLook.ArgumentDigits, x)); };
-    const auto response = [&](double y) { return FormatValueWithUnit(FLook.ValueDigits, trace.GetResponseUnit(), y); };
+    const auto stimulus = [&](double x) {
+        return StimulusLabel(FFlags, trace, trace.StimulusToText(FCanvas.Look.ArgumentDigits, x));
+    };
+    const auto response = [&](double y) {
+        return FormatValueWithUnit(FCanvas.Look.ValueDigits, trace.GetResponseUnit(), y);
+    };
     const auto port = [&](double x) { return trace.GetPortFrequency(x); };
     const auto stimulusOf = [&](int marker) { return markers.FindMarker(marker)->Argument(); };
     const auto addRange = [&](int from, int to) {
@@ -250,15 +298,15 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
         add(Labels().Cent, stimulus(ifFound(port(middle))));
         add(Labels().Low, stimulus(ifFound(port(band.Low))));
         add(Labels().High, stimulus(ifFound(port(band.High))));
-        add(QStringLiteral("Q"), FormatValueWithUnit(FLook.ArgumentDigits, {}, width == 0 ? 0 : port(middle) / width));
+        add(QStringLiteral("Q"),
+            FormatValueWithUnit(FCanvas.Look.ArgumentDigits, {}, width == 0 ? 0 : port(middle) / width));
         add(Labels().Loss, response(ifFound(band.Loss)));
         if (measured && band.Found && !trace.IsSmithOrPolarFormat()) {
-            const TSubView& graph = GraphOf(trace);
-            const int radius = ToInt(FLook.DataWidth) + 2;
+            const int radius = ToInt(FCanvas.Look.DataWidth) + 2;
             for (const double x : {band.Low, middle, band.High})
-                DrawCircles(
-                    {StimulusToPixel(graph, trace, x) - radius,
-                     ValueToPixel(graph, trace, trace.GetValueAtStimulus(x)) - radius, 2 * radius + 1, 2 * radius + 1},
+                FCanvas.DrawCircles(
+                    {StimulusToPixel(FGraph, trace, x) - radius,
+                     ValueToPixel(FGraph, trace, trace.GetValueAtStimulus(x)) - radius, 2 * radius + 1, 2 * radius + 1},
                     color);
         }
     }
@@ -281,13 +329,126 @@ std::vector<TDrawingPlane::TTableLine> TDrawingPlane::AnalysisLines(TMeasurement
     return lines;
 }
 
-void TDrawingPlane::HideMarkerTable(TMeasurement& trace) const {
-    trace.Markers().AnnotationRect = {};
-    ForEachMarker(trace.Markers(), [](TMarker& marker) { marker.ReadoutRect = {}; });
+// Its own place in percent of the free room, or beside or below the table of the trace before it. Where another table
+// stands already it moves aside. Without room the active trace has its table in place of others.
+std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace, QSize size) const {
+    const TMarkerList& markers = trace.Markers();
+    const TMarkerAlign align = trace.View().Settings().MarkerAlign;
+    const std::vector<TMeasurement*> before = TablesBefore(trace);
+    if (!before.empty() && align != TMarkerAlign::None) {
+        const QRect& first = before.front()->Markers().AnnotationRect;
+        const QRect& last = before.back()->Markers().AnnotationRect;
+        const QPoint place = align == TMarkerAlign::Horizontal
+                                 ? QPoint(RightOf(last) + 2 * FCanvas.CharWidth, first.top())
+                                 : QPoint(first.left(), BottomOf(last));
+        if (FPlot.contains(QRect(place, QSize(size.width(), FCanvas.LineHeight)))) return place;
+        return {};
+    }
+    const auto inside = [&](QPoint place) {
+        return QPoint(std::max(std::min(place.x(), RightOf(FPlot) - size.width()), FPlot.left()),
+                      std::max(std::min(place.y(), BottomOf(FPlot) - size.height()), FPlot.top() + 1));
+    };
+    if (FKeepTables) return inside(markers.AnnotationRect.topLeft());  // while it is dragged
+    QPoint wanted = inside({FPlot.left() + ToInt(markers.XPosition() * 0.01 * (FPlot.width() - size.width())),
+                            FPlot.top() + ToInt(markers.YPosition() * 0.01 * (FPlot.height() - size.height()))});
+    // On a round chart a table that nobody has moved stands in the corner, where there is nothing to hide.
+    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0)
+        wanted = inside(FPlot.topLeft());
+    const auto isFree = [&](QPoint place) {
+        if (!FPlot.contains(QRect(place, size))) return false;
+        return std::ranges::none_of(before, [&](const TMeasurement* other) {
+            return other->Markers().AnnotationRect.intersects(QRect(place, size));
+        });
+    };
+    if (isFree(wanted)) return wanted;
+    const int gap = FCanvas.LineHeight / 4;
+    for (const TMeasurement* const neighbour : before) {
+        const QRect& other = neighbour->Markers().AnnotationRect;
+        for (const QPoint place :
+             {QPoint(wanted.x(), BottomOf(other) + gap), QPoint(other.left() - size.width() - gap, wanted.y()),
+              QPoint(RightOf(other) + gap, wanted.y()), QPoint(wanted.x(), other.top() - size.height() - gap)})
+            if (isFree(place)) return place;
+    }
+    if (&trace != FGraph.ActiveTrace()) return {};
+    for (TMeasurement* const other : before)
+        if (other->Markers().AnnotationRect.intersects(QRect(wanted, size))) HideMarkerTable(*other);
+    return wanted;
 }
 
-// The traces before this one in its graph that have a table: aligned tables stand beside or below each other.
-std::vector<TMeasurement*> TDrawingPlane::TablesBefore(const TMeasurement& trace) const {
+void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
+    QRect& place = trace.Markers().AnnotationRect;
+    if (trace.Settings().TraceDisplay == TTraceDisplay::None || (FCanvas.Painter && place.isEmpty())) return;
+    if (FCanvas.Painter) {
+        // Traces and grid show through, but the texts can be read.
+        QColor ground = ToQColor(FCanvas.Look.Background);
+        ground.setAlpha(150);
+        FCanvas.Painter->fillRect(place, ground);
+    }
+    const int margin = FCanvas.CharWidth / 2;
+    const auto widthOf = [&](const std::vector<TTableLine>& lines) {
+        int width = 0;
+        for (const TTableLine& line : lines)
+            for (const TTableLine::TText& text : line.Texts)
+                width = std::max(width, text.Column * FCanvas.CharWidth + FCanvas.TextWidth(text.Text) + 2 * margin);
+        return width;
+    };
+
+    const bool coupledRow = trace.View().Settings().MarkerAlign == TMarkerAlign::Horizontal &&
+                            trace.View().TraceList().MarkerCouple() && !TablesBefore(trace).empty();
+    std::vector<TTableLine> lines = MarkerLines(trace, !coupledRow, !coupledRow);
+    // In a narrow FGraph the values are worth more than the stimuli.
+    if (!coupledRow && widthOf(lines) > FPlot.width()) lines = MarkerLines(trace, true, false);
+    std::ranges::move(AnalysisLines(trace), std::back_inserter(lines));
+    const int width = widthOf(lines);
+    const auto height = [&] {
+        int sum = 0;
+        for (const TTableLine& line : lines) sum += line.GapAbove + FCanvas.LineHeight;
+        return sum;
+    };
+    while (!lines.empty() && height() > FPlot.height()) lines.pop_back();
+    if (!FCanvas.Painter) {
+        const std::optional<QPoint> corner =
+            lines.empty() || width > FPlot.width() ? std::nullopt : MarkerTablePlace(trace, {width, height()});
+        place = corner ? QRect(*corner, QSize(width, std::min(height(), BottomOf(FPlot) - corner->y()))) : QRect();
+    }
+    while (!lines.empty() && height() > place.height()) lines.pop_back();
+    int y = place.top();
+    for (const TTableLine& line : lines) {
+        y += line.GapAbove;
+        for (const TTableLine::TText& text : line.Texts) {
+            const int x = place.left() + margin + text.Column * FCanvas.CharWidth;
+            if (text.Inverted)
+                FCanvas.DrawInvertedText(x, y, text.Text, text.Color);
+            else if (text.Marker)
+                text.Marker->ReadoutRect = FCanvas.DrawHoverText(x, y, text.Text, text.Color, text.Marker->Hover);
+            else
+                FCanvas.DrawText(x, y, text.Text, text.Color);
+        }
+        y += FCanvas.LineHeight;
+    }
+}
+
+}  // namespace
+
+void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables) {
+    TMarkerPainter painter(canvas, flags, graph, keepTables);
+    TMeasurement& active = *graph.ActiveTrace();
+    const TRangeView& view = active.View();
+    if (view.Settings().OneMeasurementMarkers) {
+        if (&active == &view.TraceList().Active()) painter.Paint(active);
+        return;
+    }
+    // Tables stand beside those of the traces before them, so places are found in order; the active one is drawn last.
+    for (TMeasurement* const trace : graph.Traces)
+        if (!canvas.Painter || trace != &active) painter.Paint(*trace);
+    if (canvas.Painter) painter.Paint(active);
+}
+
+QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {
+    return IsMeasured(trace, marker) ? marker.GetValueText() : NoReading;
+}
+
+std::vector<TMeasurement*> TablesBefore(const TMeasurement& trace) {
     std::vector<TMeasurement*> tables;
     for (TMeasurement* const other : GraphOf(trace).Traces) {
         if (other == &trace) break;
@@ -296,103 +457,11 @@ std::vector<TMeasurement*> TDrawingPlane::TablesBefore(const TMeasurement& trace
     return tables;
 }
 
-// Its own place in percent of the free room, or beside or below the table of the trace before it. Where another table
-// stands already it moves aside. Without room the active trace has its table in place of others.
-std::optional<QPoint> TDrawingPlane::MarkerTablePlace(const TMeasurement& trace, QSize size) const {
-    const TSubView& graph = GraphOf(trace);
-    const QRect& plot = graph.PlotRect;
-    const TMarkerList& markers = trace.Markers();
-    const TMarkerAlign align = FView.Settings().MarkerAlign;
-    const std::vector<TMeasurement*> before = TablesBefore(trace);
-    if (!before.empty() && align != TMarkerAlign::None) {
-        const QRect& first = before.front()->Markers().AnnotationRect;
-        const QRect& last = before.back()->Markers().AnnotationRect;
-        const QPoint place = align == TMarkerAlign::Horizontal ? QPoint(RightOf(last) + 2 * FCharWidth, first.top())
-                                                               : QPoint(first.left(), BottomOf(last));
-        if (plot.contains(QRect(place, QSize(size.width(), FLineHeight)))) return place;
-        return {};
+int MarkerTablesAt(const TSubView& graph, const QRect& place) {
+    int covered = 0;
+    for (TMeasurement* const trace : graph.Traces) {
+        const QRect common = trace->Markers().AnnotationRect & place;
+        if (!common.isEmpty()) covered += common.width() * common.height();
     }
-    const auto inside = [&](QPoint place) {
-        return QPoint(std::max(std::min(place.x(), RightOf(plot) - size.width()), plot.left()),
-                      std::max(std::min(place.y(), BottomOf(plot) - size.height()), plot.top() + 1));
-    };
-    if (FPressed && FForScreen) return inside(markers.AnnotationRect.topLeft());  // while it is dragged
-    QPoint wanted = inside({plot.left() + ToInt(markers.XPosition() * 0.01 * (plot.width() - size.width())),
-                            plot.top() + ToInt(markers.YPosition() * 0.01 * (plot.height() - size.height()))});
-    // On a round chart a table that nobody has moved stands in the corner, where there is nothing to hide.
-    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0)
-        wanted = inside(plot.topLeft());
-    const auto isFree = [&](QPoint place) {
-        if (!plot.contains(QRect(place, size))) return false;
-        return std::ranges::none_of(before, [&](const TMeasurement* other) {
-            return other->Markers().AnnotationRect.intersects(QRect(place, size));
-        });
-    };
-    if (isFree(wanted)) return wanted;
-    const int gap = FLineHeight / 4;
-    for (const TMeasurement* const neighbour : before) {
-        const QRect& other = neighbour->Markers().AnnotationRect;
-        for (const QPoint place :
-             {QPoint(wanted.x(), BottomOf(other) + gap), QPoint(other.left() - size.width() - gap, wanted.y()),
-              QPoint(RightOf(other) + gap, wanted.y()), QPoint(wanted.x(), other.top() - size.height() - gap)})
-            if (isFree(place)) return place;
-    }
-    if (&trace != graph.ActiveTrace()) return {};
-    for (TMeasurement* const other : before)
-        if (other->Markers().AnnotationRect.intersects(QRect(wanted, size))) HideMarkerTable(*other);
-    return wanted;
-}
-
-void TDrawingPlane::PaintMarkerTable(TMeasurement& trace) {
-    QRect& place = trace.Markers().AnnotationRect;
-    if (trace.Settings().TraceDisplay == TTraceDisplay::None || (FCanvas && place.isEmpty())) return;
-    if (FCanvas) {
-        // Traces and grid show through, but the texts can be read.
-        QColor ground = ToQColor(FLook.Background);
-        ground.setAlpha(150);
-        FCanvas->fillRect(place, ground);
-    }
-    const QRect& plot = GraphOf(trace).PlotRect;
-    const int margin = FCharWidth / 2;
-    const auto widthOf = [&](const std::vector<TTableLine>& lines) {
-        int width = 0;
-        for (const TTableLine& line : lines)
-            for (const TTableLine::TText& text : line.Texts)
-                width = std::max(width, text.Column * FCharWidth + TextWidth(text.Text) + 2 * margin);
-        return width;
-    };
-
-    const bool coupledRow = FView.Settings().MarkerAlign == TMarkerAlign::Horizontal &&
-                            FView.TraceList().MarkerCouple() && !TablesBefore(trace).empty();
-    std::vector<TTableLine> lines = MarkerLines(trace, !coupledRow, !coupledRow);
-    // In a narrow graph the values are worth more than the stimuli.
-    if (!coupledRow && widthOf(lines) > plot.width()) lines = MarkerLines(trace, true, false);
-    std::ranges::move(AnalysisLines(trace), std::back_inserter(lines));
-    const int width = widthOf(lines);
-    const auto height = [&] {
-        int sum = 0;
-        for (const TTableLine& line : lines) sum += line.GapAbove + FLineHeight;
-        return sum;
-    };
-    while (!lines.empty() && height() > plot.height()) lines.pop_back();
-    if (!FCanvas) {
-        const std::optional<QPoint> corner =
-            lines.empty() || width > plot.width() ? std::nullopt : MarkerTablePlace(trace, {width, height()});
-        place = corner ? QRect(*corner, QSize(width, std::min(height(), BottomOf(plot) - corner->y()))) : QRect();
-    }
-    while (!lines.empty() && height() > place.height()) lines.pop_back();
-    int y = place.top();
-    for (const TTableLine& line : lines) {
-        y += line.GapAbove;
-        for (const TTableLine::TText& text : line.Texts) {
-            const int x = place.left() + margin + text.Column * FCharWidth;
-            if (text.Inverted)
-                DrawInvertedText(x, y, text.Text, text.Color);
-            else if (text.Marker)
-                text.Marker->ReadoutRect = DrawHoverText(x, y, text.Text, text.Color, text.Marker->Hover);
-            else
-                DrawText(x, y, text.Text, text.Color);
-        }
-        y += FLineHeight;
-    }
+    return covered;
 }

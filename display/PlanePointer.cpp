@@ -8,8 +8,9 @@
 #include "controls/DigitalKeyboardFrm.h"
 #include "display/AxisLabels.h"
 #include "display/ChannelWindow.h"
+#include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/GraphParts.h"
 #include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
@@ -79,9 +80,7 @@ void TDrawingPlane::SetPointerKind(TPointerKind kind) {
 
 // The window may have another size than at its last paint.
 void TDrawingPlane::EnsureLayout() {
-    if (FSize == FPaintBox->size()) return;
-    UseLook(FProperties.Look());
-    Layout(FPaintBox->width(), FPaintBox->height());
+    if (FChart.Size() != FPaintBox->size()) Layout(FPaintBox->width(), FPaintBox->height());
 }
 
 void TDrawingPlane::InvalidateIfEnabled() {
@@ -91,8 +90,8 @@ void TDrawingPlane::InvalidateIfEnabled() {
 // ---- What lies under the pointer
 
 TDrawingPlane::TPointed TDrawingPlane::PointedAt(QPoint point) const {
-    const auto inZone = [&](TStripZone zone) { return FZones[zone].Rect.contains(point); };
-    if (IsVoltmeter()) return {std::ranges::any_of(VoltmeterZones, inZone) ? pkZone : pkNone};
+    const auto inZone = [&](TStripZone zone) { return FChart.Zones[zone].Rect.contains(point); };
+    if (IsVoltmeter(FView)) return {std::ranges::any_of(VoltmeterZones, inZone) ? pkZone : pkNone};
     if (std::ranges::any_of(NormalZones, inZone)) return {pkZone};
 
     const auto markersOf = [&](const TMeasurement& trace) -> TPointed {
@@ -108,7 +107,7 @@ TDrawingPlane::TPointed TDrawingPlane::PointedAt(QPoint point) const {
         const QRect& table = trace.Markers().AnnotationRect;
         if (found.Kind != pkNone || !table.contains(point)) return found;
         // The marker on that line; below the last one the reference marker or the first.
-        const int line = (point.y() - table.top()) / FLineHeight;
+        const int line = (point.y() - table.top()) / FChart.Canvas().LineHeight;
         const TMarkerList& markers = trace.Markers();
         const TMarker* marker = line < markers.GetCount() ? markers.FindMarker(line) : nullptr;
         if (!marker) marker = markers.EnableReference() ? markers.GetReferenceMarker() : markers.FindMarker(0);
@@ -157,11 +156,11 @@ void TDrawingPlane::Hover(QPoint point) {
         changed = changed || hover != zone.Hover;
         zone.Hover = hover;
     };
-    if (IsVoltmeter()) {
-        for (const TStripZone zone : VoltmeterZones) update(FZones[zone]);
+    if (IsVoltmeter(FView)) {
+        for (const TStripZone zone : VoltmeterZones) update(FChart.Zones[zone]);
     } else {
-        FHoverSubView = GraphAt(point.x(), point.y());
-        for (const TStripZone zone : NormalZones) update(FZones[zone]);
+        FHoverSubView = FChart.GraphAt(point);
+        for (const TStripZone zone : NormalZones) update(FChart.Zones[zone]);
         ForEachTrace(FView, [&](TMeasurement& trace) {
             for (TClickZone* const zone : trace.TitleZones())
                 if (zone != &trace.NameZone) update(*zone);
@@ -174,13 +173,13 @@ void TDrawingPlane::Hover(QPoint point) {
     if (FPointed.Kind == pkNone && point != FHoverPoint) {
         FHoverPoint = point;
         const TMeasurement* const active = FView.SubView(FView.Settings().ActiveSubView).ActiveTrace();
-        changed = changed || (!IsVoltmeter() && active && active->IsSmithOrPolarFormat());
+        changed = changed || (!IsVoltmeter(FView) && active && active->IsSmithOrPolarFormat());
     }
     if (changed) InvalidateIfEnabled();
 }
 
 void TDrawingPlane::ClearHover() {
-    for (TClickZone& zone : FZones) zone.Hover = false;
+    for (TClickZone& zone : FChart.Zones) zone.Hover = false;
     FHoverSubView = 0;
     ForEachTrace(FView, [](TMeasurement& trace) {
         for (TClickZone* const zone : trace.TitleZones()) zone->Hover = false;
@@ -196,10 +195,10 @@ void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
     const QPoint point = event.position().toPoint();
     EnsureLayout();
     FWindow.OnMouseDown();  // ends an open editor while all is as it was
-    SelectSubViewAt(point.x(), point.y());
+    if (!IsVoltmeter(FView) && !FView.Settings().SubViewMaximized) FView.SelectSubView(FChart.GraphAt(point));
     FPressed = false;
     Hover(point);
-    if (IsVoltmeter() || event.button() != Qt::LeftButton) return;
+    if (IsVoltmeter(FView) || event.button() != Qt::LeftButton) return;
 
     FDownPoint = FLastPoint = point;
     FPressed = true;
@@ -224,7 +223,7 @@ void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
 void TDrawingPlane::PaintBoxMouseMove(const QMouseEvent& event) {
     EnsureLayout();
     const QPoint point = event.position().toPoint();
-    if (FPressed && !IsVoltmeter())
+    if (FPressed && !IsVoltmeter(FView))
         Drag(point);
     else
         Hover(point);
@@ -272,7 +271,7 @@ void TDrawingPlane::Drag(QPoint point) {
         case pkMarkerSymbol:
             if (TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) {
                 // Its tick at the lower edge stands at its stimulus on every chart.
-                const bool onTrace = FDownPoint.y() < BottomOf(plot) - FLineHeight / 2 - 1;
+                const bool onTrace = FDownPoint.y() < BottomOf(plot) - FChart.Canvas().LineHeight / 2 - 1;
                 const TMeasurement& own = *FView.TraceList().FindTrace(FPointed.Trace);
                 marker->SetRelativeX(onTrace && own.IsSmithOrPolarFormat() ? PlaceOnChart(own, *marker, point + FTip)
                                                                            : place);
@@ -343,29 +342,29 @@ void TDrawingPlane::UpdateDragValue() {
     }
 }
 
-void TDrawingPlane::PaintDragReadout(const TSubView& graph) {
+TPointerMarks TDrawingPlane::PointerMarks() const {
+    TPointerMarks marks;
+    marks.Place = FHoverPoint;
+    marks.Pressed = FPressed;
     const TMeasurement* const trace = FView.TraceList().FindTrace(FDragTrace);
-    if (!FCanvas || !FForScreen || !FPressed || !trace || &GraphOf(*trace) != &graph) return;
-    const TSweepMode mode = FRange.Settings().SweepMode;
-    QString text;
-    if (trace->Settings().EnableTransform)
-        text = trace->StimulusToText(0, FDragValue);
-    else if (mode == TSweepMode::POW)
-        text = TUnits::FormatWithUnit(0, Units().PowerDbmUnits, FDragValue);
-    else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)
-        text = FrequencyText(FDragValue);
-    const QRect& axis = graph.StimulusAxisRect;
-    const int width = TextWidth(text);
-    int x = axis.left();
-    if (FPointerKind == pkStimulusCenter)
-        x += (axis.width() - width) / 2;
+    if (!FPressed || !trace) return marks;
+    if (FPointerKind == pkStimulusStart)
+        marks.DragPlace = 0;
+    else if (FPointerKind == pkStimulusCenter)
+        marks.DragPlace = 0.5;
     else if (FPointerKind == pkStimulusStop)
-        x += axis.width() - width;
-    else if (FPointerKind != pkStimulusStart)
-        return;
-    const QRect place(x, axis.top() - FLineHeight, width, FLineHeight);
-    FCanvas->fillRect(place, ToQColor(FLook.Background));
-    DrawText(place.left(), place.top(), text, FLook.Font);
+        marks.DragPlace = 1;
+    else
+        return marks;
+    marks.DragGraph = &GraphOf(*trace);
+    const TSweepMode mode = FRange.Settings().SweepMode;
+    if (trace->Settings().EnableTransform)
+        marks.DragText = trace->StimulusToText(0, FDragValue);
+    else if (mode == TSweepMode::POW)
+        marks.DragText = TUnits::FormatWithUnit(0, Units().PowerDbmUnits, FDragValue);
+    else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)
+        marks.DragText = FrequencyText(FDragValue);
+    return marks;
 }
 
 void TDrawingPlane::ApplyDrag() {
@@ -395,12 +394,12 @@ void TDrawingPlane::ApplyDrag() {
 
 void TDrawingPlane::PaintBoxMouseUp(const QMouseEvent& event) {
     const QPoint point = event.position().toPoint();
-    const bool pressed = std::exchange(FPressed, false) && !IsVoltmeter();
+    const bool pressed = std::exchange(FPressed, false) && !IsVoltmeter(FView);
     if (pressed) ApplyDrag();
     if (pressed && IsDragged(point)) {  // who has drawn the pointer away wants no editor
         Hover(point);
     } else {
-        setFont(FFont);  // editors take it from their owner
+        setFont(FChart.Canvas().Font);  // editors take it from their owner
         OpenEditorAt(event.button() == Qt::LeftButton);
     }
     Invalidate();
@@ -430,10 +429,11 @@ void TDrawingPlane::OpenEditorAt(bool leftButton) {
                                           {ZoneVVMParameter, &P::ShowVVMParameterList, &P::ShowVVMParameterList},
                                           {ZoneVVMFormat, &P::ShowVVMFormatList, &P::ShowVVMFormatList},
                                           {ZoneVVMFrequency, &P::EditVVMFrequency, &P::EditVVMFrequency}};
-    const std::span<const TStripEditor> editors = IsVoltmeter() ? std::span<const TStripEditor>(Voltmeter) : Normal;
+    const std::span<const TStripEditor> editors =
+        IsVoltmeter(FView) ? std::span<const TStripEditor>(Voltmeter) : Normal;
     for (const TStripEditor& editor : editors)
-        if (FZones[editor.Zone].Hover) return (this->*(leftButton ? editor.Edit : editor.EditOther))();
-    if (IsVoltmeter()) return;
+        if (FChart.Zones[editor.Zone].Hover) return (this->*(leftButton ? editor.Edit : editor.EditOther))();
+    if (IsVoltmeter(FView)) return;
 
     for (int i = 0; i < FView.TraceList().Count(); ++i) {
         TMeasurement& trace = *FView.TraceList().GetItem(i);
@@ -454,10 +454,9 @@ void TDrawingPlane::OpenEditorAt(bool leftButton) {
 
 void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
     if (!marker || (FWindow.EditingAllowed && !FWindow.EditingAllowed()) ||
-        StimulusLabel(trace, QStringLiteral("1")).isEmpty())
+        StimulusLabel(FProperties.Flags, trace, QStringLiteral("1")).isEmpty())
         return;
     // The marker may be as new as this call, and a full chart may have no room for its table.
-    UseLook(FProperties.Look());
     Layout(FPaintBox->width(), FPaintBox->height());
     TValueEntry entry;
     switch (trace.Axis().Unit) {
@@ -490,10 +489,11 @@ void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
     };
     entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
     const QRect& plot = GraphOf(trace).PlotRect;
-    const QRect corner(plot.left() + FCharWidth, plot.top() + 1, 16 * FCharWidth, FLineHeight);
+    const QRect corner(plot.left() + FChart.Canvas().CharWidth, plot.top() + 1, 16 * FChart.Canvas().CharWidth,
+                       FChart.Canvas().LineHeight);
     const auto place = [find, corner] {
         const TMarker* const found = find();
         return found && !found->ReadoutRect.isEmpty() ? found->ReadoutRect : corner;
     };
-    OpenEditor(place, ColorOf(FLook.Main, trace), std::move(entry));
+    OpenEditor(place, ColorOf(FChart.Canvas().Look.Main, trace), std::move(entry));
 }

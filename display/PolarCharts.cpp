@@ -3,16 +3,18 @@
 #include <cmath>
 
 #include "controls/ControlLook.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/ChartCanvas.h"
+#include "display/ChartGrid.h"
+#include "display/ChartModel.h"
+#include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 
-void TDrawingPlane::PaintChartLabels(const TSubView& graph) {
+void PaintChartLabels(const TChartCanvas& canvas, const TSubView& graph) {
     const TMeasurement& trace = *graph.ActiveTrace();
     const TChartSquare square(graph.PlotRect);
-    if (!trace.IsSmithOrPolarFormat() || square.Radius < 8 * FLineHeight) return;
+    if (!trace.IsSmithOrPolarFormat() || square.Radius < 8 * canvas.LineHeight) return;
 
     // Where the circles cross the real axis, as a part of the full scale, and what they mean.
     struct TLabel {
@@ -34,16 +36,16 @@ void TDrawingPlane::PaintChartLabels(const TSubView& graph) {
     for (const TLabel& label : labels) {
         const QString text = FormatPlain(label.Value, 4);
         const int x = square.Centre.x() + RoundToInt(label.Place * square.Radius) + 2;
-        const QRect place(x, square.Centre.y() + 1, TextWidth(text), FLineHeight);
+        const QRect place(x, square.Centre.y() + 1, canvas.TextWidth(text), canvas.LineHeight);
         if (x < free || RightOf(place) > RightOf(square.Rect()) || MarkerTablesAt(graph, place) > 0) continue;
-        DrawText(x, place.top(), text, FLook.Dim());
+        canvas.DrawText(x, place.top(), text, canvas.Look.Dim());
         free = RightOf(place);
     }
 }
 
 // Where on its axis a marker stands that was drawn to this point of a round chart. It slides along the trace as long as
 // that comes nearer, and does not leap to other turns of it.
-double TDrawingPlane::PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint point) const {
+double PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint point) {
     const TChartSquare square(GraphOf(trace).PlotRect);
     const double unit = trace.GetFullScale() / std::max(square.Radius, 1);
     const TComplex target((point.x() - square.Centre.x()) * unit, (square.Centre.y() - point.y()) * unit);
@@ -60,26 +62,16 @@ double TDrawingPlane::PlaceOnChart(const TMeasurement& trace, const TMarker& mar
     return trace.FractionAtStimulus(trace.GetStimulusValue(nearest));
 }
 
-int TDrawingPlane::MarkerTablesAt(const TSubView& graph, const QRect& place) const {
-    int covered = 0;
-    for (TMeasurement* const trace : graph.Traces) {
-        const QRect common = trace->Markers().AnnotationRect & place;
-        if (!common.isEmpty()) covered += common.width() * common.height();
-    }
-    return covered;
-}
-
-void TDrawingPlane::PaintPointerReadout(const TSubView& graph) {
+void PaintPointerReadout(const TChartCanvas& canvas, const TSubView& graph, QPoint pointer) {
     const TMeasurement& trace = *graph.ActiveTrace();
-    if (!FCanvas || !FForScreen || !trace.IsSmithOrPolarFormat() ||
-        &graph != &FView.SubView(FView.Settings().ActiveSubView))
-        return;
+    if (!trace.IsSmithOrPolarFormat()) return;
     const TChartSquare square(graph.PlotRect);
-    const QPoint offset = FHoverPoint - square.Centre;
+    const QPoint offset = pointer - square.Centre;
     if (std::hypot(offset.x(), offset.y()) > square.Radius) return;
     const double unit = trace.GetFullScale() / square.Radius;
-    const QString text = trace.PairToText(FLook.ValueDigits, {offset.x() * unit, -offset.y() * unit}).trimmed();
-    const QPoint place(graph.PlotRect.left() + FCharWidth / 2, BottomOf(graph.PlotRect) - FLineHeight);
-    FCanvas->fillRect(QRect(place, QSize(TextWidth(text), FLineHeight)), ToQColor(FLook.Background));
-    DrawText(place.x(), place.y(), text, ColorOf(FLook.Marker, trace));
+    const QString text = trace.PairToText(canvas.Look.ValueDigits, {offset.x() * unit, -offset.y() * unit}).trimmed();
+    const QPoint place(graph.PlotRect.left() + canvas.CharWidth / 2, BottomOf(graph.PlotRect) - canvas.LineHeight);
+    canvas.Painter->fillRect(QRect(place, QSize(canvas.TextWidth(text), canvas.LineHeight)),
+                             ToQColor(canvas.Look.Background));
+    canvas.DrawText(place.x(), place.y(), text, ColorOf(canvas.Look.Marker, trace));
 }

@@ -2,8 +2,8 @@
 
 #include "controls/LangModule.h"
 #include "display/AxisLabels.h"
-#include "display/DrawingPlane.h"
-#include "display/ViewProperties.h"
+#include "display/ChartModel.h"
+#include "display/ChartPainter.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
@@ -32,71 +32,76 @@ QString Shortened(const QString& text, int length) {
 
 }  // namespace
 
-void TDrawingPlane::PaintTitle() {
+void TChartPainter::DrawZone(TClickZone& zone, int x, int y, const QString& text) const {
+    zone.Rect = FCanvas.DrawHoverText(x, y, text, FCanvas.Look.Font, zone.Hover);
+}
+
+void TChartPainter::PaintTitle() {
     if (FTitleLines == 0) return;
-    const int left = 2 * FCharWidth + 1;
+    const int left = 2 * FCanvas.CharWidth + 1;
     const int right = FSize.width() - left;
-    const int room = (right - left) / FCharWidth;
+    const int room = (right - left) / FCanvas.CharWidth;
     QStringList lines;
-    if (IsVoltmeter())
+    if (IsVoltmeter(FView))
         lines += QString(FView.Settings().MeasCaption).replace(u'\\', u' ');
     else
         for (int i = 0; i < FTitleLines; ++i) lines += FView.TitleLine(i);
     qsizetype longest = 0;
     for (const QString& line : lines) longest = std::max(longest, line.size());
-    const int width = std::min(static_cast<int>(longest), room) * FCharWidth;
+    const int width = std::min(static_cast<int>(longest), room) * FCanvas.CharWidth;
 
-    TClickZone& zone = FZones[ZoneTitle];
+    TClickZone& zone = Zones[ZoneTitle];
     // A title without text can still be clicked.
-    zone.Rect = width < 1 || IsVoltmeter() ? QRect(left, 1, right - left, FLineHeight)
-                                           : QRect(FSize.width() / 2 - width / 2, 1, width, FTitleLines * FLineHeight);
+    zone.Rect = width < 1 || IsVoltmeter(FView)
+                    ? QRect(left, 1, right - left, FCanvas.LineHeight)
+                    : QRect(FSize.width() / 2 - width / 2, 1, width, FTitleLines * FCanvas.LineHeight);
     int y = 1;
     for (const QString& line : lines) {
         const QString text = Shortened(line, room);
-        DrawHoverText(FSize.width() / 2 - TextWidth(text) / 2, y, text, FLook.Font, zone.Hover);
-        y += FLineHeight;
+        FCanvas.DrawHoverText(FSize.width() / 2 - FCanvas.TextWidth(text) / 2, y, text, FCanvas.Look.Font, zone.Hover);
+        y += FCanvas.LineHeight;
     }
 }
 
-TDrawingPlane::TStripItem TDrawingPlane::AveragingItem() const {
+TChartPainter::TStripItem TChartPainter::AveragingItem() const {
     const TRangeSettings& settings = FRange.Settings();
     if (!settings.AverageEnabled) return {};
     return {QString::number(FRange.AverageCounter()) + u'/' + QString::number(settings.AverageFactor), nullptr};
 }
 
 // As many of the items as have room, the first ones first, with even gaps.
-void TDrawingPlane::PaintStripItems(const std::vector<TStripItem>& items, int left, int right, bool endsAtRight) {
+void TChartPainter::PaintStripItems(const std::vector<TStripItem>& items, int left, int right, bool endsAtRight) {
     std::vector<const TStripItem*> drawn;
     for (const TStripItem& item : items)
         if (!item.Text.isEmpty()) drawn.push_back(&item);
     const auto gaps = [&] { return static_cast<int>(drawn.size()) + (endsAtRight ? 0 : 1); };
     const auto widths = [&] {
         int sum = 0;
-        for (const TStripItem* item : drawn) sum += TextWidth(item->Text);
+        for (const TStripItem* item : drawn) sum += FCanvas.TextWidth(item->Text);
         return sum;
     };
-    while (!drawn.empty() && widths() + gaps() * FCharWidth >= right - left) drawn.pop_back();
+    while (!drawn.empty() && widths() + gaps() * FCanvas.CharWidth >= right - left) drawn.pop_back();
     if (drawn.empty()) return;
     const int gap = RoundToInt(static_cast<double>(right - left - widths()) / gaps());
     int x = left;
     for (const TStripItem* item : drawn) {
         x += gap;
-        const int y = FSize.height() - FLineHeight;
+        const int y = FSize.height() - FCanvas.LineHeight;
         if (item->Zone)
-            DrawZone(*item->Zone, x, y, item->Text, FLook.Font);
+            DrawZone(*item->Zone, x, y, item->Text);
         else
-            DrawText(x, y, item->Text, FLook.Font);
-        x += TextWidth(item->Text);
+            FCanvas.DrawText(x, y, item->Text, FCanvas.Look.Font);
+        x += FCanvas.TextWidth(item->Text);
     }
 }
 
-void TDrawingPlane::PaintStatusStrip() {
-    if (FSize.height() < 2 * FLineHeight) return;
+void TChartPainter::PaintStatusStrip() {
+    if (FSize.height() < 2 * FCanvas.LineHeight) return;
     const TRangeSettings& settings = FRange.Settings();
     const bool power = settings.SweepMode == TSweepMode::POW;
     const bool segments = settings.SweepMode == TSweepMode::SEGM;
     const bool center = !segments && (power ? settings.PowerCenterPriority : settings.FreqCenterPriority);
-    const bool hidden = FProperties.Flags.DisableFrequencyLabel;
+    const bool hidden = FFlags.DisableFrequencyLabel;
     const auto frequency = [hidden](double mhz) { return hidden ? QString() : FrequencyText(mhz); };
 
     QString start, stop;
@@ -113,28 +118,30 @@ void TDrawingPlane::PaintStatusStrip() {
     QString startLabel = center ? Labels().Center : Labels().Start;
     QString stopLabel = center ? Labels().Span : Labels().Stop;
 
-    const int left = 2 * FCharWidth + 1;
+    const int left = 2 * FCanvas.CharWidth + 1;
     const int right = FSize.width() - left;
-    const int y = FSize.height() - FLineHeight;
+    const int y = FSize.height() - FCanvas.LineHeight;
     int itemsLeft = left;
     int itemsRight = right;
-    const int values = TextWidth(start) + TextWidth(stop);
-    const bool valuesFit = !start.isEmpty() && values + FCharWidth <= right - left;
+    const int values = FCanvas.TextWidth(start) + FCanvas.TextWidth(stop);
+    const bool valuesFit = !start.isEmpty() && values + FCanvas.CharWidth <= right - left;
     if (valuesFit) {
-        const bool labelsFit = values + TextWidth(startLabel) + TextWidth(stopLabel) + 3 * FCharWidth <= right - left;
+        const bool labelsFit =
+            values + FCanvas.TextWidth(startLabel) + FCanvas.TextWidth(stopLabel) + 3 * FCanvas.CharWidth <=
+            right - left;
         int startX = left;
         if (labelsFit) {
-            DrawZone(FZones[ZoneStartLabel], left, y, startLabel, FLook.Font);
-            startX = RightOf(FZones[ZoneStartLabel].Rect) + FCharWidth;
+            DrawZone(Zones[ZoneStartLabel], left, y, startLabel);
+            startX = RightOf(Zones[ZoneStartLabel].Rect) + FCanvas.CharWidth;
         }
-        const int stopX = right - TextWidth(stop);
-        DrawZone(FZones[ZoneStartValue], startX, y, start, FLook.Font);
-        DrawZone(FZones[ZoneStopValue], stopX, y, stop, FLook.Font);
-        itemsLeft = RightOf(FZones[ZoneStartValue].Rect) + FCharWidth;
-        itemsRight = stopX - FCharWidth;
+        const int stopX = right - FCanvas.TextWidth(stop);
+        DrawZone(Zones[ZoneStartValue], startX, y, start);
+        DrawZone(Zones[ZoneStopValue], stopX, y, stop);
+        itemsLeft = RightOf(Zones[ZoneStartValue].Rect) + FCanvas.CharWidth;
+        itemsRight = stopX - FCanvas.CharWidth;
         if (labelsFit) {
-            DrawZone(FZones[ZoneStopLabel], stopX - FCharWidth - TextWidth(stopLabel), y, stopLabel, FLook.Font);
-            itemsRight = FZones[ZoneStopLabel].Rect.left() - FCharWidth;
+            DrawZone(Zones[ZoneStopLabel], stopX - FCanvas.CharWidth - FCanvas.TextWidth(stopLabel), y, stopLabel);
+            itemsRight = Zones[ZoneStopLabel].Rect.left() - FCanvas.CharWidth;
         }
     }
 
@@ -160,31 +167,30 @@ void TDrawingPlane::PaintStatusStrip() {
     QString level = PowerText(settings.OutputPower);
     if (power) level = frequency(settings.FixedFreq);
     if (segments && settings.SegmentListPower) level.clear();
-    PaintStripItems({{CorrectionText(FView), &FZones[ZoneCorrection]},
-                     {sweepType(), &FZones[ZoneSweepType]},
-                     {QString::number(points), &FZones[ZonePoints]},
-                     {bandwidth, &FZones[ZoneIFBW]},
-                     {level, &FZones[ZonePower]},
+    PaintStripItems({{CorrectionText(FView), &Zones[ZoneCorrection]},
+                     {sweepType(), &Zones[ZoneSweepType]},
+                     {QString::number(points), &Zones[ZonePoints]},
+                     {bandwidth, &Zones[ZoneIFBW]},
+                     {level, &Zones[ZonePower]},
                      AveragingItem()},
                     itemsLeft, itemsRight, false);
 }
 
-void TDrawingPlane::PaintVoltmeterStrip() {
-    if (FSize.height() < 2 * FLineHeight) return;
+void TChartPainter::PaintVoltmeterStrip() {
+    if (FSize.height() < 2 * FCanvas.LineHeight) return;
     const TRangeSettings& settings = FRange.Settings();
-    int left = 2 * FCharWidth + 1;
+    int left = 2 * FCanvas.CharWidth + 1;
     const int right = FSize.width() - left;
-    const QString frequency =
-        FProperties.Flags.DisableFrequencyLabel ? QString() : FrequencyText(settings.VVMFrequency);
-    if (!frequency.isEmpty() && TextWidth(frequency) <= right - left) {
-        DrawZone(FZones[ZoneVVMFrequency], left, FSize.height() - FLineHeight, frequency, FLook.Font);
-        left = RightOf(FZones[ZoneVVMFrequency].Rect) + FCharWidth;
+    const QString frequency = FFlags.DisableFrequencyLabel ? QString() : FrequencyText(settings.VVMFrequency);
+    if (!frequency.isEmpty() && FCanvas.TextWidth(frequency) <= right - left) {
+        DrawZone(Zones[ZoneVVMFrequency], left, FSize.height() - FCanvas.LineHeight, frequency);
+        left = RightOf(Zones[ZoneVVMFrequency].Rect) + FCanvas.CharWidth;
     }
-    PaintStripItems({{CorrectionText(FView), &FZones[ZoneCorrection]},
-                     {TranslateText(QStringLiteral("Voltmeter")), &FZones[ZoneSweepType]},
-                     {BandwidthText(FRange), &FZones[ZoneIFBW]},
-                     {IsVVMSourceOn() ? PowerText(settings.OutputPower) : TranslateText(QStringLiteral("RF Off")),
-                      &FZones[ZoneVVMPower]},
+    PaintStripItems({{CorrectionText(FView), &Zones[ZoneCorrection]},
+                     {TranslateText(QStringLiteral("Voltmeter")), &Zones[ZoneSweepType]},
+                     {BandwidthText(FRange), &Zones[ZoneIFBW]},
+                     {IsVVMSourceOn(FRange) ? PowerText(settings.OutputPower) : TranslateText(QStringLiteral("RF Off")),
+                      &Zones[ZoneVVMPower]},
                      AveragingItem()},
                     left, right, true);
 }

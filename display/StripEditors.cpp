@@ -10,6 +10,7 @@
 #include "controls/LangModule.h"
 #include "display/AxisLabels.h"
 #include "display/ChannelWindow.h"
+#include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
 #include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
@@ -70,7 +71,7 @@ void TDrawingPlane::OpenStripEditor(TStripZone zone, TValueEntry entry) {
         return std::tuple(settings.SweepMode, settings.FreqCenterPriority, settings.PowerCenterPriority);
     };
     entry.TargetAlive = [shown, present = shown()] { return shown() == present; };
-    OpenEditor([this, zone] { return FZones[zone].Rect; }, FLook.Font, std::move(entry));
+    OpenEditor([this, zone] { return FChart.Zones[zone].Rect; }, FChart.Canvas().Look.Font, std::move(entry));
 }
 
 void TDrawingPlane::MoveEditor() {
@@ -81,8 +82,9 @@ void TDrawingPlane::MoveEditor() {
 // Above a text in the lower half of the chart, below others.
 TInplacedListBox* TDrawingPlane::OpenList(const QRect& zone, const QString& sample, TColor color,
                                           std::function<void(int)> select) {
-    auto* const list = new TInplacedListBox(this, std::move(select), ToQColor(color), ToQColor(FLook.Background),
-                                            TextWidth(sample), BottomOf(zone) + 1, zone.left());
+    auto* const list =
+        new TInplacedListBox(this, std::move(select), ToQColor(color), ToQColor(FChart.Canvas().Look.Background),
+                             FChart.Canvas().TextWidth(sample), BottomOf(zone) + 1, zone.left());
     if (zone.top() > height() / 2) list->SetBottomEdge(zone.top() - 2);
     return list;
 }
@@ -164,7 +166,7 @@ void TDrawingPlane::EditPoints() {
 void TDrawingPlane::ShowPointsList() {
     if (FRange.Settings().SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
     static constexpr std::array Counts{10001, 1601, 801, 401, 201, 101, 51};
-    auto* const list = OpenList(FZones[ZonePoints].Rect, QStringLiteral(" HHHHH "), FLook.Font,
+    auto* const list = OpenList(FChart.Zones[ZonePoints].Rect, QStringLiteral(" HHHHH "), FChart.Canvas().Look.Font,
                                 [&range = FRange](int i) { range.SetPoints(Counts[static_cast<size_t>(i)]); });
     for (const int count : Counts) list->AddString(u' ' + QString::number(count) + u' ');
 }
@@ -187,20 +189,20 @@ void TDrawingPlane::EditPower() {
 
 void TDrawingPlane::ShowPowers(const QRect& zone) {
     static constexpr std::array<double, 7> Powers{3, 0, -3, -10, -20, -40, -55};
-    auto* const list = OpenList(zone, QStringLiteral(" HHHHHHH "), FLook.Font,
+    auto* const list = OpenList(zone, QStringLiteral(" HHHHHHH "), FChart.Canvas().Look.Font,
                                 [&range = FRange](int i) { range.SetOutputPower(Powers[static_cast<size_t>(i)]); });
     for (const double power : Powers) list->AddString(u' ' + TUnits::FormatWithUnit(0, Units().PowerDbmUnits, power));
 }
 
 void TDrawingPlane::ShowPowerList() {
-    if (FRange.Settings().SweepMode != TSweepMode::POW) ShowPowers(FZones[ZonePower].Rect);
+    if (FRange.Settings().SweepMode != TSweepMode::POW) ShowPowers(FChart.Zones[ZonePower].Rect);
 }
 
 void TDrawingPlane::ShowSweepTypeList() {
     static constexpr std::array Modes{TSweepMode::LIN, TSweepMode::LOG, TSweepMode::SEGM, TSweepMode::POW,
                                       TSweepMode::VVM};
-    auto* const list = OpenList(FZones[ZoneSweepType].Rect, QStringLiteral("   HHHH   "), FLook.Font,
-                                [&range = FRange, &window = FWindow](int i) {
+    auto* const list = OpenList(FChart.Zones[ZoneSweepType].Rect, QStringLiteral("   HHHH   "),
+                                FChart.Canvas().Look.Font, [&range = FRange, &window = FWindow](int i) {
                                     const TSweepMode mode = Modes[static_cast<size_t>(i)];
                                     range.SetSweepMode(mode);
                                     if (mode != TSweepMode::SEGM) window.OnHideSegmentTable();
@@ -215,7 +217,7 @@ void TDrawingPlane::ShowIFBWList() {
     std::vector<int> bandwidths{30000, 10000, 3000, 1000, 300, 100, 30, 10, 5, 3, 1};
     if (FRange.Instrument().Device.Kind() == TModelKind::QJ) bandwidths.insert(bandwidths.begin(), {300000, 100000});
     auto* const list =
-        OpenList(FZones[ZoneIFBW].Rect, QStringLiteral(" HHHHHH "), FLook.Font,
+        OpenList(FChart.Zones[ZoneIFBW].Rect, QStringLiteral(" HHHHHH "), FChart.Canvas().Look.Font,
                  [&range = FRange, bandwidths](int i) { range.SetIFBW(bandwidths[static_cast<size_t>(i)]); });
     for (const int bandwidth : bandwidths) list->AddString(u' ' + FrequencyText(bandwidth / HertzPerMHz));
     const auto present = std::ranges::find(bandwidths, FRange.Settings().CommonIFBW);
@@ -228,8 +230,8 @@ void TDrawingPlane::EditTitle() {
     entry.Caption = TranslateText(QStringLiteral("Title"));
     entry.Text = FView.Settings().MeasCaption;
     entry.OnSetText = [&view = FView](const QString& text) { view.SetMeasCaption(text); };
-    FEditorPlace = [this] { return FZones[ZoneTitle].Rect; };
-    FEditor = new TInplacedEdit(FBasePanel, FEditorPlace(), std::move(entry), ToQColor(FLook.Grid));
+    FEditorPlace = [this] { return FChart.Zones[ZoneTitle].Rect; };
+    FEditor = new TInplacedEdit(FBasePanel, FEditorPlace(), std::move(entry), ToQColor(FChart.Canvas().Look.Grid));
 }
 
 void TDrawingPlane::EditVVMFrequency() {
@@ -240,14 +242,8 @@ void TDrawingPlane::EditVVMFrequency() {
     OpenStripEditor(ZoneVVMFrequency, std::move(entry));
 }
 
-// Without a source there is no power to set.
-bool TDrawingPlane::IsVVMSourceOn() const noexcept {
-    const TVVMMeasMode mode = FRange.Settings().VVMMeasMode;
-    return mode == TVVMMeasMode::S11 || mode == TVVMMeasMode::S21;
-}
-
 void TDrawingPlane::EditVVMPower() {
-    if (!IsVVMSourceOn()) return;
+    if (!IsVVMSourceOn(FRange)) return;
     OpenStripEditor(ZoneVVMPower,
                     PowerEntry(
                         QStringLiteral("Output Power"), [&range = FRange] { return range.Settings().OutputPower; },
@@ -255,19 +251,21 @@ void TDrawingPlane::EditVVMPower() {
 }
 
 void TDrawingPlane::ShowVVMPowerList() {
-    if (IsVVMSourceOn()) ShowPowers(FZones[ZoneVVMPower].Rect);
+    if (IsVVMSourceOn(FRange)) ShowPowers(FChart.Zones[ZoneVVMPower].Rect);
 }
 
 void TDrawingPlane::ShowVVMParameterList() {
-    auto* const list = OpenList(FZones[ZoneVVMParameter].Rect, QStringLiteral(" HHHH "), FLook.Font,
-                                [&range = FRange](int i) { range.SetVVMMeasMode(static_cast<TVVMMeasMode>(i)); });
+    auto* const list =
+        OpenList(FChart.Zones[ZoneVVMParameter].Rect, QStringLiteral(" HHHH "), FChart.Canvas().Look.Font,
+                 [&range = FRange](int i) { range.SetVVMMeasMode(static_cast<TVVMMeasMode>(i)); });
     for (const char16_t* const name : {u" S11 ", u" S21 ", u" A/B ", u" B/A "})
         list->AddString(QString::fromUtf16(name));
 }
 
 void TDrawingPlane::ShowVVMFormatList() {
-    auto* const list = OpenList(FZones[ZoneVVMFormat].Rect, QStringLiteral(" HHHHHHHHHHHH "), FLook.Font,
-                                [&view = FView](int i) { view.SetVVMFormat(static_cast<TVVMFormat>(i)); });
+    auto* const list =
+        OpenList(FChart.Zones[ZoneVVMFormat].Rect, QStringLiteral(" HHHHHHHHHHHH "), FChart.Canvas().Look.Font,
+                 [&view = FView](int i) { view.SetVVMFormat(static_cast<TVVMFormat>(i)); });
     for (const QString& name : {QStringLiteral("LogMag/Phase"), QStringLiteral("LinMag/Phase"), QStringLiteral("SWR"),
                                 QStringLiteral("Impedance")})
         list->AddString(u' ' + TranslateText(name));

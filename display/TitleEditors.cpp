@@ -4,8 +4,8 @@
 #include "controls/InplacedListBox.h"
 #include "controls/LangModule.h"
 #include "controls/ValueEntry.h"
+#include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -70,7 +70,7 @@ TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double
 
 TInplacedListBox* TDrawingPlane::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
                                                std::function<void(int)> select) {
-    auto* const list = OpenList(zone, sample, ColorOf(FLook.Main, trace), std::move(select));
+    auto* const list = OpenList(zone, sample, ColorOf(FChart.Canvas().Look.Main, trace), std::move(select));
     list->TargetAlive = [handle = TTraceHandle(trace)] { return handle.Find() != nullptr; };
     return list;
 }
@@ -103,21 +103,21 @@ void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
 }
 
 void TDrawingPlane::EditScale(TMeasurement& trace) {
-    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::ScaleZone), ColorOf(FLook.Main, trace),
+    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::ScaleZone), ColorOf(FChart.Canvas().Look.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Scale"), &TMeasurement::GetScalePerDivision,
                           &TMeasurement::SetScalePerDivision, &TMeasurement::StepScalePerDivision));
 }
 
 void TDrawingPlane::EditRefValue(TMeasurement& trace) {
-    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::RefValueZone), ColorOf(FLook.Main, trace),
+    OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::RefValueZone), ColorOf(FChart.Canvas().Look.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Ref Value"), &TMeasurement::GetRefValue,
                           &TMeasurement::SetRefValue, &TMeasurement::StepRefValue));
 }
 
 void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" Hhhhhh h Hhhhhh ");
-    auto* const list = OpenTraceList(trace, AtRightEnd(trace.DisplayZone.Rect, TextWidth(sample)), sample,
-                                     TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
+    auto* const list = OpenTraceList(trace, AtRightEnd(trace.DisplayZone.Rect, FChart.Canvas().TextWidth(sample)),
+                                     sample, TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
     QStringList names{QStringLiteral("Data")};
     if (trace.Memories().Count() > 0) names << QStringLiteral("Memory") << QStringLiteral("Data & Memory");
     names << QStringLiteral("Off");
@@ -126,7 +126,7 @@ void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
 
 void TDrawingPlane::ShowMemoryList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" 0 ");
-    auto* const list = OpenTraceList(trace, AtRightEnd(trace.MemoryZone.Rect, TextWidth(sample)), sample,
-                                     TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
+    auto* const list = OpenTraceList(trace, AtRightEnd(trace.MemoryZone.Rect, FChart.Canvas().TextWidth(sample)),
+                                     sample, TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
     for (int i = 1; i <= trace.Memories().Count(); ++i) list->AddString(u' ' + QString::number(i) + u' ');
 }

@@ -2,8 +2,10 @@
 #include <vector>
 
 #include "controls/LangModule.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/ChartCanvas.h"
+#include "display/ChartGrid.h"
+#include "display/ChartModel.h"
+#include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "traces/MeasureList.h"
@@ -31,10 +33,8 @@ QString DisplayText(TTraceDisplay display) {
     return Labels().Off;
 }
 
-}  // namespace
-
 // In the order of their places; of those that find no room the one with the highest rank goes first.
-struct TDrawingPlane::TTitleText {
+struct TTitleText {
     int Rank;
     QString Text;
     TClickZone* Zone = nullptr;
@@ -42,7 +42,7 @@ struct TDrawingPlane::TTitleText {
     bool Joined = false;  // directly behind the text before it
 };
 
-std::vector<TDrawingPlane::TTitleText> TDrawingPlane::TitleTexts(TMeasurement& trace) const {
+std::vector<TTitleText> TitleTexts(TMeasurement& trace) {
     const TTraceSettings& settings = trace.Settings();
     const QString unit = trace.GetResponseUnit().isEmpty() ? QString() : u' ' + trace.GetResponseUnit();
     std::vector<TTitleText> texts;
@@ -67,7 +67,50 @@ std::vector<TDrawingPlane::TTitleText> TDrawingPlane::TitleTexts(TMeasurement& t
     return texts;
 }
 
-QString TDrawingPlane::TitleLine(TMeasurement& trace) const {
+void PaintTraceTitle(const TChartCanvas& canvas, const TSubView& graph, TMeasurement& trace, int y) {
+    std::vector<TTitleText> texts = TitleTexts(trace);
+    const int left = graph.GraphRect.left() + 2 + canvas.CharWidth / 2;
+    const int right = RightOf(graph.GraphRect) - 2 - canvas.CharWidth / 2;
+    const auto widthOf = [&](const auto& wanted) {
+        int width = 0;
+        for (const TTitleText& text : texts)
+            if (wanted(text)) width += canvas.TextWidth(text.Text) + (text.Joined ? 0 : canvas.CharWidth);
+        return width;
+    };
+    for (int rank = 9; widthOf([](const TTitleText&) { return true; }) - canvas.CharWidth > right - left && rank >= 0;
+         --rank)
+        std::erase_if(texts, [rank](const TTitleText& text) { return text.Rank == rank; });
+
+    TColor color = ColorOf(canvas.Look.Main, trace);
+    if (trace.Settings().TraceDisplay == TTraceDisplay::None) color = BlendColors(color, canvas.Look.Background, 127);
+    int x = left - canvas.CharWidth;
+    bool atRight = false;
+    for (const TTitleText& text : texts) {
+        if (text.AtRight && !atRight) x = right - widthOf([](const TTitleText& other) { return other.AtRight; });
+        atRight = text.AtRight;
+        if (!text.Joined) x += canvas.CharWidth;
+        const bool inverted = text.Zone == &trace.NameZone && &trace == &trace.View().TraceList().Active();
+        const QRect place = inverted ? canvas.DrawInvertedText(x, y, text.Text, color)
+                                     : canvas.DrawHoverText(x, y, text.Text, color, text.Zone && text.Zone->Hover);
+        if (text.Zone) text.Zone->Rect = place;
+        x = RightOf(place);
+    }
+}
+
+// Lines for traces above the plot: with fewer lines than traces the active one of the graph has one, then the others in
+// their order.
+std::vector<TMeasurement*> TitledTraces(const TChartCanvas& canvas, const TSubView& graph) {
+    const int height = graph.GraphRect.height() - 4;
+    if (height < 3 * canvas.LineHeight || graph.GraphRect.width() - 4 < 8 * canvas.CharWidth) return {};
+    const size_t lines = static_cast<size_t>(std::max(1, (height - 6 * canvas.LineHeight) / canvas.LineHeight));
+    std::vector<TMeasurement*> traces = graph.Traces;
+    while (traces.size() > lines) traces.erase(traces.end() - (traces.back() == graph.ActiveTrace() ? 2 : 1));
+    return traces;
+}
+
+}  // namespace
+
+QString TitleLine(TMeasurement& trace) {
     QString line;
     for (const TTitleText& text : TitleTexts(trace)) {
         if (!line.isEmpty() && !text.Joined) line += u' ';
@@ -76,39 +119,12 @@ QString TDrawingPlane::TitleLine(TMeasurement& trace) const {
     return line;
 }
 
-void TDrawingPlane::PaintTraceTitles(const TSubView& graph) {
+int PaintTraceTitles(const TChartCanvas& canvas, const TSubView& graph) {
+    const std::vector<TMeasurement*> traces = TitledTraces(canvas, graph);
     int y = graph.GraphRect.top() + 2;
-    for (TMeasurement* const trace : TitledTraces(graph)) {
-        PaintTraceTitle(graph, *trace, y);
-        y += FLineHeight;
+    for (TMeasurement* const trace : traces) {
+        PaintTraceTitle(canvas, graph, *trace, y);
+        y += canvas.LineHeight;
     }
-}
-
-void TDrawingPlane::PaintTraceTitle(const TSubView& graph, TMeasurement& trace, int y) {
-    std::vector<TTitleText> texts = TitleTexts(trace);
-    const int left = graph.GraphRect.left() + 2 + FCharWidth / 2;
-    const int right = RightOf(graph.GraphRect) - 2 - FCharWidth / 2;
-    const auto widthOf = [&](const auto& wanted) {
-        int width = 0;
-        for (const TTitleText& text : texts)
-            if (wanted(text)) width += TextWidth(text.Text) + (text.Joined ? 0 : FCharWidth);
-        return width;
-    };
-    for (int rank = 9; widthOf([](const TTitleText&) { return true; }) - FCharWidth > right - left && rank >= 0; --rank)
-        std::erase_if(texts, [rank](const TTitleText& text) { return text.Rank == rank; });
-
-    TColor color = ColorOf(FLook.Main, trace);
-    if (trace.Settings().TraceDisplay == TTraceDisplay::None) color = BlendColors(color, FLook.Background, 127);
-    int x = left - FCharWidth;
-    bool atRight = false;
-    for (const TTitleText& text : texts) {
-        if (text.AtRight && !atRight) x = right - widthOf([](const TTitleText& other) { return other.AtRight; });
-        atRight = text.AtRight;
-        if (!text.Joined) x += FCharWidth;
-        const bool inverted = text.Zone == &trace.NameZone && &trace == &FView.TraceList().Active();
-        const QRect place = inverted ? DrawInvertedText(x, y, text.Text, color)
-                                     : DrawHoverText(x, y, text.Text, color, text.Zone && text.Zone->Hover);
-        if (text.Zone) text.Zone->Rect = place;
-        x = RightOf(place);
-    }
+    return static_cast<int>(traces.size());
 }

@@ -4,37 +4,37 @@
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/ChartModel.h"
+#include "display/ChartPainter.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 
-void TDrawingPlane::PaintVoltmeterCaptions() {
-    const int left = 2 * FCharWidth + 1;
+void TChartPainter::PaintVoltmeterCaptions() {
+    const int left = 2 * FCanvas.CharWidth + 1;
     const int room = FSize.width() - 2 * left;
     const QString parameter = FView.GetVVMTypeCaption();
     const QString format = FView.GetVVMFormatCaption();
-    if (FChartArea.height() < FLineHeight + 2 || TextWidth(parameter) > room) return;
-    DrawZone(FZones[ZoneVVMParameter], left, FChartArea.top() + 1, parameter, FLook.Font);
-    if (TextWidth(parameter) + FCharWidth + TextWidth(format) > room) return;
-    DrawZone(FZones[ZoneVVMFormat], RightOf(FZones[ZoneVVMParameter].Rect) + FCharWidth, FChartArea.top() + 1, format,
-             FLook.Font);
+    if (FChartArea.height() < FCanvas.LineHeight + 2 || FCanvas.TextWidth(parameter) > room) return;
+    DrawZone(Zones[ZoneVVMParameter], left, FChartArea.top() + 1, parameter);
+    if (FCanvas.TextWidth(parameter) + FCanvas.CharWidth + FCanvas.TextWidth(format) > room) return;
+    DrawZone(Zones[ZoneVVMFormat], RightOf(Zones[ZoneVVMParameter].Rect) + FCanvas.CharWidth, FChartArea.top() + 1,
+             format);
 }
 
-void TDrawingPlane::PaintVoltmeterReading() {
+void TChartPainter::PaintVoltmeterReading() const {
     const TVVMFormat format = FView.Settings().VVMFormat;
     const bool phase = format != TVVMFormat::SWR;
     const auto amplitudeText = [&](double value) {
         const QString unit = format == TVVMFormat::LogPhase    ? Labels().dB
                              : format == TVVMFormat::Impedance ? Labels().Ohm
                                                                : QString();
-        return FormatValueWithUnit(FLook.VVMDigits, unit, value);
+        return FormatValueWithUnit(FCanvas.Look.VVMDigits, unit, value);
     };
     const auto phaseText = [&](double value) {
-        return FormatValueWithUnit(FLook.VVMDigits, QStringLiteral("°"), value);
+        return FormatValueWithUnit(FCanvas.Look.VVMDigits, QStringLiteral("°"), value);
     };
 
     struct TRow {
@@ -49,9 +49,9 @@ void TDrawingPlane::PaintVoltmeterReading() {
         rows.push_back({text, false});
     }
 
-    const int side = 2 * FCharWidth + 1;
-    const QRect room = FromEdges(side, FChartArea.top() + 1 + 2 * FLineHeight, FSize.width() - side,
-                                 BottomOf(FChartArea) - FLineHeight);
+    const int side = 2 * FCanvas.CharWidth + 1;
+    const QRect room = FromEdges(side, FChartArea.top() + 1 + 2 * FCanvas.LineHeight, FSize.width() - side,
+                                 BottomOf(FChartArea) - FCanvas.LineHeight);
     const auto fontOf = [&](const TRow& row, int points) {
         return row.Large ? ChartFont(2 * points, true) : ChartFont(points);
     };
@@ -65,7 +65,7 @@ void TDrawingPlane::PaintVoltmeterReading() {
     };
     const auto fits = [&](QSize size) { return size.width() <= room.width() && size.height() <= room.height(); };
     constexpr int SmallestFont = 6;
-    int points = FLook.VVMFontSize;
+    int points = FCanvas.Look.VVMFontSize;
     while (points > SmallestFont && !fits(sizeAt(points))) --points;
     while (!rows.empty() && !fits(sizeAt(points))) rows.pop_back();
 
@@ -75,10 +75,11 @@ void TDrawingPlane::PaintVoltmeterReading() {
     for (const TRow& row : rows) {
         const QFont font = fontOf(row, points);
         const QFontMetrics metrics(font);
-        FCanvas->setFont(font);
-        FCanvas->setPen(ToQColor(row.Large ? ColorOf(FLook.Main, FView.TraceList().Active()) : FLook.Font));
-        FCanvas->drawText(x, y + metrics.ascent(), row.Text);
+        FCanvas.Painter->setFont(font);
+        FCanvas.Painter->setPen(
+            ToQColor(row.Large ? ColorOf(FCanvas.Look.Main, FView.TraceList().Active()) : FCanvas.Look.Font));
+        FCanvas.Painter->drawText(x, y + metrics.ascent(), row.Text);
         y += metrics.height();
     }
-    FCanvas->setFont(FFont);
+    FCanvas.Painter->setFont(FCanvas.Font);
 }

@@ -2,7 +2,9 @@
 
 #include <array>
 
+#include "display/ChartLook.h"
 #include "foundation/Colors.h"
+#include "model/Range.h"
 #include "traces/MarkerList.h"
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
@@ -39,5 +41,21 @@ inline TMarker* FindMarker(const TRangeView& view, uint64_t traceId, uint64_t ma
     return found;
 }
 
-// What a marker reads on its trace; no number before a sweep has come there.
-QString MarkerReading(const TMeasurement& trace, const TMarker& marker);
+inline TSubView& GraphOf(const TMeasurement& trace) {
+    return trace.View().SubView(trace.View().SubViewIndexOfTrace(trace));
+}
+
+inline bool IsVoltmeter(const TRangeView& view) noexcept {
+    return view.Range().Settings().SweepMode == TSweepMode::VVM;
+}
+
+// Without a source there is no power to set.
+inline bool IsVVMSourceOn(const TRange& range) noexcept {
+    const TVVMMeasMode mode = range.Settings().VVMMeasMode;
+    return mode == TVVMMeasMode::S11 || mode == TVVMMeasMode::S21;
+}
+
+// A stimulus as the chart tells it: nothing where it hides its frequencies.
+inline QString StimulusLabel(TChartFlags flags, const TMeasurement& trace, const QString& text) {
+    return flags.DisableFrequencyLabel && trace.Axis().Unit == TTraceAxis::TUnit::MHz ? QString() : text;
+}

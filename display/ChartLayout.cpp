@@ -2,8 +2,9 @@
 #include <iterator>
 
 #include "display/AxisLabels.h"
-#include "display/DrawingPlane.h"
-#include "display/PlaneModel.h"
+#include "display/ChartModel.h"
+#include "display/ChartPainter.h"
+#include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
 #include "traces/Measurement.h"
@@ -43,20 +44,23 @@ std::vector<QRect> SplitArea(const QRect& area, const TGraphTable& table) {
 
 }  // namespace
 
-void TDrawingPlane::Layout(int width, int height) {
-    FSize = {width, height};
-    LayoutZones();
+void TChartPainter::Layout(QSize size, const TChartLook& look, bool keepMarkerTables) {
+    if (FCanvas.Look != look) FCanvas = TChartCanvas(look);
+    FSize = size;
+    FKeepMarkerTables = keepMarkerTables;
+    const int width = size.width(), height = size.height();
+    ClearPlaces();
 
     FTitleLines = 0;
-    if (FView.Settings().ShowCaption && height >= 8 * FLineHeight) {
-        const int room = std::max(1, (height - FLineHeight) / (4 * FLineHeight));
-        FTitleLines = IsVoltmeter() ? 1 : std::min(FView.TitleLineCount(), room);
+    if (FView.Settings().ShowCaption && height >= 8 * FCanvas.LineHeight) {
+        const int room = std::max(1, (height - FCanvas.LineHeight) / (4 * FCanvas.LineHeight));
+        FTitleLines = IsVoltmeter(FView) ? 1 : std::min(FView.TitleLineCount(), room);
     }
     PaintTitle();
-    const int top = FTitleLines == 0 ? 0 : 2 + FTitleLines * FLineHeight;
-    FChartArea = FromEdges(0, top, width, std::max(top, height - FLineHeight - 1));
+    const int top = FTitleLines == 0 ? 0 : 2 + FTitleLines * FCanvas.LineHeight;
+    FChartArea = FromEdges(0, top, width, std::max(top, height - FCanvas.LineHeight - 1));
 
-    if (IsVoltmeter()) {
+    if (IsVoltmeter(FView)) {
         PaintVoltmeterStrip();
         PaintVoltmeterCaptions();
     } else {
@@ -66,8 +70,8 @@ void TDrawingPlane::Layout(int width, int height) {
     ClearEmptyHover();
 }
 
-void TDrawingPlane::LayoutZones() {
-    for (TClickZone& zone : FZones) zone.Rect = {};
+void TChartPainter::ClearPlaces() {
+    for (TClickZone& zone : Zones) zone.Rect = {};
     for (int i = 0; i < static_cast<int>(FGrids.size()); ++i) {
         TSubView& graph = FView.SubView(i);
         graph.GraphRect = graph.PlotRect = graph.StimulusAxisRect = graph.ValueAxisRect = {};
@@ -77,17 +81,16 @@ void TDrawingPlane::LayoutZones() {
         for (TClickZone* const zone : trace.TitleZones()) zone->Rect = {};
         trace.RefPositionHandle = {};
         trace.GateStartHandle = trace.GateStopHandle = trace.GateCenterHandle = {};
-        // A table that is being dragged keeps its place.
-        if (!FPressed) trace.Markers().AnnotationRect = {};
+        if (!FKeepMarkerTables) trace.Markers().AnnotationRect = {};
         ForEachMarker(trace.Markers(), [](TMarker& marker) {
             marker.FlagRect = marker.MemoryFlagRect = marker.TickRect = marker.ReadoutRect = {};
         });
     });
 }
 
-void TDrawingPlane::ClearEmptyHover() {
+void TChartPainter::ClearEmptyHover() {
     const auto clear = [](TClickZone& zone) { zone.Hover = zone.Hover && !zone.Rect.isEmpty(); };
-    for (TClickZone& zone : FZones) clear(zone);
+    for (TClickZone& zone : Zones) clear(zone);
     ForEachTrace(FView, [&](TMeasurement& trace) {
         for (TClickZone* const zone : trace.TitleZones()) clear(*zone);
         ForEachMarker(trace.Markers(),
@@ -95,7 +98,7 @@ void TDrawingPlane::ClearEmptyHover() {
     });
 }
 
-void TDrawingPlane::LayoutGraphs() {
+void TChartPainter::LayoutGraphs() {
     const TChannelSettings& settings = FView.Settings();
     if (settings.SubViewMaximized) {
         GraphOf(FView.TraceList().Active()).GraphRect = FChartArea;
@@ -112,68 +115,48 @@ void TDrawingPlane::LayoutGraphs() {
         const QStringList labels = ValueLabels(trace->GetTopValue(), trace->GetScaleDiv(), settings.Divisions);
         narrow = narrow && std::ranges::all_of(labels, [](const QString& label) { return label.size() <= 4; });
     }
-    const int labelWidth = (narrow ? 4 : 7) * FCharWidth + 4;
+    const int labelWidth = (narrow ? 4 : 7) * FCanvas.CharWidth + 4;
     for (int i = 0; i < static_cast<int>(FGrids.size()); ++i)
         if (!FView.SubView(i).GraphRect.isEmpty()) LayoutGraph(i, labelWidth);
 }
 
-// Lines for traces above the plot: with fewer lines than traces the active one of the graph has one, then the others in
-// their order.
-std::vector<TMeasurement*> TDrawingPlane::TitledTraces(const TSubView& graph) const {
-    const int height = graph.GraphRect.height() - 4;
-    if (height < 3 * FLineHeight || graph.GraphRect.width() - 4 < 8 * FCharWidth) return {};
-    const size_t lines = static_cast<size_t>(std::max(1, (height - 6 * FLineHeight) / FLineHeight));
-    std::vector<TMeasurement*> traces = graph.Traces;
-    while (traces.size() > lines) traces.erase(traces.end() - (traces.back() == graph.ActiveTrace() ? 2 : 1));
-    return traces;
-}
-
-void TDrawingPlane::LayoutGraph(int index, int labelWidth) {
+void TChartPainter::LayoutGraph(int index, int labelWidth) {
     TSubView& graph = FView.SubView(index);
     TGraphGrid& grid = FGrids[static_cast<size_t>(index)];
     if (FView.GraphCount() > 1 && !FView.Settings().SubViewMaximized) {
         grid.Frame = graph.GraphRect;
-        grid.FrameColor = index == FView.Settings().ActiveSubView ? FLook.Font : FLook.Grid;
+        grid.FrameColor = index == FView.Settings().ActiveSubView ? FCanvas.Look.Font : FCanvas.Look.Grid;
     }
     const TMeasurement* const active = graph.ActiveTrace();
     const QRect inner = graph.GraphRect.adjusted(2, 2, -2, -2);
     if (!active || inner.width() < 8 || inner.height() < 8) return;
 
-    const int lines = static_cast<int>(TitledTraces(graph).size());
-    PaintTraceTitles(graph);
-    const int top = inner.top() + lines * FLineHeight + (lines > 0 ? 2 : 0);
+    const int lines = PaintTraceTitles(FCanvas, graph);
+    const int top = inner.top() + lines * FCanvas.LineHeight + (lines > 0 ? 2 : 0);
     const int room = BottomOf(inner) - top;
     const bool rectangular = !active->IsSmithOrPolarFormat();
-    const bool axisShown = rectangular && room - FLineHeight - 2 >= 3 * FLineHeight &&
-                           !StimulusLabel(*active, QStringLiteral("1")).isEmpty();
-    const bool valuesShown =
-        rectangular && room >= 3 * FLineHeight && inner.width() - labelWidth - FCharWidth >= 20 * FCharWidth;
+    const bool axisShown = rectangular && room - FCanvas.LineHeight - 2 >= 3 * FCanvas.LineHeight &&
+                           !StimulusLabel(FFlags, *active, QStringLiteral("1")).isEmpty();
+    const bool valuesShown = rectangular && room >= 3 * FCanvas.LineHeight &&
+                             inner.width() - labelWidth - FCanvas.CharWidth >= 20 * FCanvas.CharWidth;
 
-    const QRect plot =
-        FromEdges(inner.left() + (valuesShown ? labelWidth : 1), top, RightOf(inner) - (valuesShown ? FCharWidth : 2),
-                  BottomOf(inner) - (axisShown ? FLineHeight + 2 : 1));
+    const QRect plot = FromEdges(inner.left() + (valuesShown ? labelWidth : 1), top,
+                                 RightOf(inner) - (valuesShown ? FCanvas.CharWidth : 2),
+                                 BottomOf(inner) - (axisShown ? FCanvas.LineHeight + 2 : 1));
     if (plot.width() < 1 || plot.height() < 1) return;
     graph.PlotRect = plot;
-    if (axisShown) graph.StimulusAxisRect = {plot.left(), BottomOf(plot) + 2, plot.width(), FLineHeight};
+    if (axisShown) graph.StimulusAxisRect = {plot.left(), BottomOf(plot) + 2, plot.width(), FCanvas.LineHeight};
     if (rectangular)
         graph.ValueAxisRect = FromEdges(plot.left() - (valuesShown ? labelWidth : 0), plot.top(),
-                                        plot.left() + 3 * FCharWidth, BottomOf(plot));
-    LayoutGrid(graph, grid);
-    LayoutHandles(graph);
-    PaintMarkers(graph);
+                                        plot.left() + 3 * FCanvas.CharWidth, BottomOf(plot));
+    LayoutGrid(FCanvas, FFlags, graph, grid);
+    LayoutHandles(FCanvas, graph);
+    PaintMarkers(FCanvas, FFlags, graph, FKeepMarkerTables);
 }
 
-int TDrawingPlane::GraphAt(int x, int y) const {
+int TChartPainter::GraphAt(QPoint point) const {
     if (!FView.Settings().SubViewMaximized)
         for (int i = 0; i < FView.GraphCount(); ++i)
-            if (FView.SubView(i).GraphRect.contains(x, y)) return i;
+            if (FView.SubView(i).GraphRect.contains(point)) return i;
     return FView.Settings().ActiveSubView;
-}
-
-TSubView& TDrawingPlane::GraphOf(const TMeasurement& trace) const {
-    return FView.SubView(FView.SubViewIndexOfTrace(trace));
-}
-
-void TDrawingPlane::SelectSubViewAt(int x, int y) {
-    if (!IsVoltmeter() && !FView.Settings().SubViewMaximized) FView.SelectSubView(GraphAt(x, y));
 }
