@@ -190,6 +190,7 @@ bool TRange::InsertSegment(int b) {
     if (free <= 0) return false;
     TSegment copy = GetSegment(b);
     copy.Points = static_cast<int>(std::min<int64_t>(copy.Points, free));
+    if (copy.Points == 1) copy.Start = copy.Stop;  // one point has one frequency
     FSettings.Segments.insert(FSettings.Segments.begin() + b + 1, copy);
     ChangedSegments();
     return true;

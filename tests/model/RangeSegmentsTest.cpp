@@ -69,6 +69,11 @@ TEST(RangeSegments, PointsShareWhatTheChannelHas) {
     range.SetSegmentPoints(1, 500);
     EXPECT_EQ(range.GetSegmentPoints(1), 1);
     EXPECT_FALSE(range.InsertSegment(0));
+    range.SetSegmentPoints(0, 15999);
+    EXPECT_TRUE(range.InsertSegment(0));
+    EXPECT_EQ(range.GetSegmentPoints(1), 1);
+    EXPECT_EQ(range.GetSegmentSpan(1), 0);
+    range.DeleteSegment(0);
     range.DeleteSegment(0);
     EXPECT_EQ(range.GetSegmentCount(), 1);
     EXPECT_EQ(range.GetSegmentPoints(0), 2);
