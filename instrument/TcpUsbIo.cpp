@@ -57,9 +57,9 @@ TTCPUSBIO::~TTCPUSBIO() {
     if (FStopSignal >= 0) close(FStopSignal);
 }
 
-bool TTCPUSBIO::Stopped() const {
+bool TTCPUSBIO::Stopped(std::chrono::milliseconds wait) const {
     pollfd signal{FStopSignal, POLLIN, 0};
-    return poll(&signal, 1, 0) != 0;
+    return poll(&signal, 1, static_cast<int>(wait.count())) != 0;
 }
 
 // Whether the socket is ready for the event before the deadline and before Stop().
@@ -328,10 +328,19 @@ std::optional<int> TTCPUSBIO::WaitNotification() {
 }
 
 TNotificationThread::TNotificationThread(const TUsbRoute& route, THandler handler)
-    : TUsbWatch(std::move(handler)), FTransport(route), FThread([this] {
-          if (!FTransport.SubscribeNotifications()) return;
-          while (const std::optional<int> code = FTransport.WaitNotification()) Notify(static_cast<TUsbChange>(*code));
-      }) {}
+    : TUsbWatch(std::move(handler)), FTransport(route), FThread([this] { Listen(); }) {}
+
+void TNotificationThread::Listen() {
+    constexpr auto pause = std::chrono::seconds(1);
+    for (bool missed = false;; missed = true) {
+        if (FTransport.SubscribeNotifications()) {
+            if (missed) Notify(TUsbChange::Arrived);  // perhaps one did, while nobody listened
+            while (const std::optional<int> code = FTransport.WaitNotification())
+                Notify(static_cast<TUsbChange>(*code));
+        }
+        if (FTransport.Stopped(pause)) return;
+    }
+}
 
 TNotificationThread::~TNotificationThread() {
     FTransport.Stop();

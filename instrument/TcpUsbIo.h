@@ -35,6 +35,8 @@ public:
     bool SubscribeNotifications();
     // Waits without limit. The code of the change; none when the connection has ended.
     std::optional<int> WaitNotification();
+    // Whether Stop() was called, or is called within this time.
+    bool Stopped(std::chrono::milliseconds wait = {}) const;
 
 private:
     using TDeadline = std::chrono::steady_clock::time_point;
@@ -49,8 +51,7 @@ private:
         uint16_t PayloadLength = 0;
     };
 
-    // All but Stopped() are called with FConnection locked.
-    bool Stopped() const;
+    // All are called with FConnection locked.
     std::optional<in_addr> FindServer(TDeadline deadline) const;
     bool Connect();
     void CloseSocket();
@@ -74,13 +75,16 @@ private:
     size_t FFrameSize = 0;
 };
 
-// Listens to a server and passes its notifications on to the main thread, until it is destroyed there.
+// Listens to a server and passes its notifications on to the main thread, until it is destroyed there. A server that is
+// away or silent is tried again; its return counts as a device that arrives.
 class TNotificationThread : public TUsbWatch {
 public:
     TNotificationThread(const TUsbRoute& route, THandler handler);
     ~TNotificationThread() override;
 
 private:
+    void Listen();
+
     TTCPUSBIO FTransport;
     std::thread FThread;
 };

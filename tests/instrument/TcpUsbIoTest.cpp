@@ -135,3 +135,15 @@ TEST_F(TunnelTest, PassesNotificationsOn) {
     EXPECT_TRUE(WaitUntil([&] { return changes.size() == 2; }));
     EXPECT_THAT(changes, ElementsAre(TUsbChange::Removed, TUsbChange::Arrived));
 }
+
+TEST_F(TunnelTest, ListensAgainAfterTheServerHasFailed) {
+    std::vector<TUsbChange> changes;
+    std::atomic<bool> fails = true;
+    FServer.OnReply([&fails](QByteArray& reply) {
+        if (fails.exchange(false)) reply.fill('?');
+    });
+    const auto watch = WatchUsb(FSettings, [&](TUsbChange change) { changes.push_back(change); });
+    EXPECT_TRUE(WaitUntil([&] { return !changes.empty(); }));
+    EXPECT_THAT(changes, ElementsAre(TUsbChange::Arrived));
+    EXPECT_EQ(FServer.TakeRequests(), (std::vector{18, 18}));
+}
