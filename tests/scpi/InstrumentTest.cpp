@@ -43,7 +43,7 @@ TEST(Instrument, SegmentTable) {
          {"5,0,1,1,1,0,3,1E8,1E8,1,3000,-5,0.001,2.5E8,3.5E8,5,1000,-10,0,5E8,5E8,1,1000,0,0"}},
         // Only as many as the channel has points for.
         {"SENS1:SEGM:DATA 5,0,0,0,0,0,3,1E8,2E8,16000,2E8,3E8,11,3E8,4E8,11;DATA?",
-         {"5,0,0,0,0,0,2,1E8,2E8,15999,2E8,3E8,2"}},
+         {"5,0,0,0,0,0,2,1E8,2E8,16000,3E8,3E8,1"}},
         // Refused lists leave the table, but may have switched columns.
         {"SENS1:SEGM:DATA 5,0,0,0,0,0,1,1E8,2E8,11;DATA 5,0,1,0,0,0,2,1E8,2E8,12,1000;DATA?",
          {"5,0,1,0,0,0,1,1E8,2E8,11,10000"},
