@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -55,6 +56,14 @@ TComplex ToComplex(TFormat format, double a, double b) {
     return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
 }
 
+// Without blanks and control characters at its ends: files from DOS close with one.
+QByteArrayView Trimmed(QByteArrayView line) {
+    const auto counts = [](char c) { return static_cast<uint8_t>(c) > ' '; };
+    const auto begin = std::find_if(line.begin(), line.end(), counts);
+    const auto end = std::find_if(line.rbegin(), std::reverse_iterator(begin), counts).base();
+    return {begin, end};
+}
+
 struct TData {
     std::vector<double> Hz;
     std::array<std::vector<TComplex>, 4> S;  // S11, S21, S12, S22
@@ -71,7 +80,7 @@ bool ReadFile(const QString& name, size_t parameters, TData& data) {
     bool good = true, begun = false;
     TOptions options;
     ForEachLine(QByteArrayView(text), [&](QByteArrayView bytes) {
-        const QByteArrayView trimmed = bytes.trimmed();
+        const QByteArrayView trimmed = Trimmed(bytes);
         if (!good || trimmed.isEmpty() || trimmed.front() == '!') return;
         const QString line = QString::fromLatin1(trimmed);
         if (bytes.size() > LongestLine || !begun) {

@@ -19,8 +19,10 @@ uint16_t IfBandwidthCode(int hz) noexcept {
 }
 
 uint32_t DelayTicks(double ms, TModelKind kind) noexcept {
-    if (kind == TModelKind::QJ) return ToUInt32(ms / 0.0001);
-    return std::min(ToUInt32(ms / 0.005), 0xFFFFu);
+    // A whole number of ticks must not lose one because its quotient lies just below.
+    constexpr double rounding = 1e-6;
+    if (kind == TModelKind::QJ) return ToUInt32(ms / 0.0001 + rounding);
+    return std::min(ToUInt32(ms / 0.005 + rounding), 0xFFFFu);
 }
 
 void TScanner::SendCommand(const TCmdRequest& frame) {

@@ -112,7 +112,7 @@ TEST(FixtParam, ReadsTouchstoneFiles) {
         TComplex S11, S21;  // at 1500 MHz
     } cases[] = {
         {"a.s1p", "! made by hand\n\n# GHz S MA R 50\n1 0.5 90 ! first\n2,0 0,5 90\n", 2, {0, 0.5}, 0},
-        {"b.s1p", "# mhz s db r 75\r\n1000 -20 180\r\n1000 0 0\r\n2000 -20 180\r\n", 2, -0.1, 0},
+        {"b.s1p", "# mhz s db r 75\r\n1000 -20 180\r\n1000 0 0\r\n2000 -20 180\x1A", 2, -0.1, 0},
         {"c.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4\n", 2, {1, 2}, {3, 4}},
         {"one point.s1p", "# GHz S MA R 50\n1 0.5 90\n", 0, {}, {}},
         {"no resistance.s1p", "# GHz S MA\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},

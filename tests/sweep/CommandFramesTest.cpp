@@ -16,6 +16,7 @@ TEST(CommandFrames, CountDelaysInTheFamilysTicks) {
     EXPECT_EQ(DelayTicks(0, TModelKind::ZM4800), 0u);
     EXPECT_EQ(DelayTicks(0.019, TModelKind::F6207), 3u);
     EXPECT_EQ(DelayTicks(0.25, TModelKind::QJ), 2500u);
+    for (unsigned ticks = 0; ticks <= 64000; ++ticks) ASSERT_EQ(DelayTicks(ticks / 200.0, TModelKind::ZM4800), ticks);
     // Longer than the frame can say: the longest delay, not almost none.
     EXPECT_EQ(DelayTicks(330, TModelKind::ZM4800), 0xFFFFu);
     EXPECT_EQ(DelayTicks(330, TModelKind::QJ), 3300000u);
