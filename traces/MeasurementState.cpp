@@ -33,15 +33,6 @@ void ForEachSetting(TSettings& s, F visit) {
     visit(QStringLiteral("PeakLimitTest"), s.PeakLimitTest, def.PeakLimitTest, AnyValue);
     visit(QStringLiteral("ShowPeakLimit"), s.ShowPeakLimit, def.ShowPeakLimit, AnyValue);
     visit(QStringLiteral("ShowPeakLimitFailSign"), s.ShowPeakLimitFailSign, def.ShowPeakLimitFailSign, AnyValue);
-    visit(QStringLiteral("FunctionType"), s.FunctionType, def.FunctionType, AnyValue);
-    visit(QStringLiteral("FunctionDomainOn"), s.FunctionDomainOn, def.FunctionDomainOn, AnyValue);
-    visit(QStringLiteral("FunctionDomainStart"), s.FunctionDomainStart, def.FunctionDomainStart, AnyValue);
-    visit(QStringLiteral("FunctionDomainStop"), s.FunctionDomainStop, def.FunctionDomainStop, AnyValue);
-    visit(QStringLiteral("FunctionPeakExcursion"), s.FunctionPeakExcursion, def.FunctionPeakExcursion, AnyValue);
-    visit(QStringLiteral("FunctionPeakPolarity"), s.FunctionPeakPolarity, def.FunctionPeakPolarity, TBounds{0, 2});
-    visit(QStringLiteral("FunctionTarget"), s.FunctionTarget, def.FunctionTarget, AnyValue);
-    visit(QStringLiteral("FunctionTargetTransition"), s.FunctionTargetTransition, def.FunctionTargetTransition,
-          TBounds{0, 2});
 }
 
 template <class TFormats, class F>

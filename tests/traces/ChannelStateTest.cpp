@@ -57,8 +57,6 @@ TEST(ChannelState, ComesBackWhole) {
     trace.PeakLimit().SetEndValue(12);
     trace.Memories().MemorizeData();
     trace.SetDataMath(TDataMath::Subtract);
-    trace.SetFunctionType(u"MAX"_s);
-    trace.SetFunctionTargetTransition(TPolarity::Negative);
 
     TFastIni saved;
     view.SaveChannelState(saved, Section, TSaveType::All);
@@ -67,7 +65,6 @@ TEST(ChannelState, ComesBackWhole) {
     const QString second = Section + u"Measurement1"_s;
     EXPECT_EQ(saved.ReadInteger(second, u"MeasMode"_s, 0), 1);
     EXPECT_EQ(saved.ReadFloat(second, u"ScaleDiv3"_s, 10), 3);
-    EXPECT_EQ(saved.ReadString(second, u"FunctionType"_s, {}), u"MAX"_s);
     // A record of three singles for each of the ten points.
     const QByteArray memory = saved.ReadBinaryStream(second + u"MemoryTrace0"_s, u"RawData"_s);
     EXPECT_EQ(memory.size(), 120);
