@@ -126,6 +126,6 @@ void TChannels::SaveLayout(TFastIni& ini) const {
 void TChannels::LoadLayout(const TFastIni& ini) {
     FChannelLayout = Limit(ini.ReadInteger(Section, LayoutKey, 0), 0, LastLayout);
     FActiveViewIndex = Limit(ini.ReadInteger(Section, ActiveKey, 0), 0, ChannelCount() - 1);
-    FViewMaximized = FChannelLayout != 0 && ini.ReadBool(Section, MaximizedKey, false);
+    FViewMaximized = ini.ReadBool(Section, MaximizedKey, false);
     ApplyChannelVisibility(false);
 }

@@ -106,6 +106,7 @@ void TMainFrm::OnChannelDblClick(int channel) {
     TRangeView& view = *channels.ChannelView(channel);
     const bool graphMaximized = view.Settings().SubViewMaximized;
     if (channels.ChannelLayout() == 0) {
+        channels.SetChannelMaximized(false);  // it may be left from a layout with more channels
         view.SetSubViewMaximized(!graphMaximized);
     } else if (graphMaximized) {
         channels.SetChannelMaximized(false);

@@ -62,6 +62,15 @@ TEST(MainWindow, ChannelWindowsFollowLayoutAndActiveChannel) {
     channels.SetChannelMaximized(true);
     EXPECT_EQ(shown(), QList{2});
     EXPECT_EQ(program.Window.ChannelWindow(2)->size(), program.Window.plGraphArea->size());
+
+    // It stays so with one channel, also in a state file, until a double click there.
+    channels.SetChannelLayout(0);
+    program.Main.StateFiles.WriteState(u"one"_s);
+    RunTask(program.Main.StateFiles.Preset());
+    program.Main.StateFiles.ReadState(u"one"_s);
+    EXPECT_EQ(state(), std::pair(true, false));
+    QTest::mouseDClick(chartOf(0), Qt::LeftButton, {}, center);
+    EXPECT_EQ(state(), std::pair(false, true));
 }
 
 TEST(MainWindow, ItsPlaceIsKeptWhileItFillsTheScreen) {
