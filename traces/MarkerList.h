@@ -101,6 +101,7 @@ public:
 
     void UpdateAll();      // new data are in
     void Refresh() const;  // brings positions, values and results up to date; every reader of results calls it
+    void FollowAxis();     // only the positions; also needed before the axis takes another unit
     void UpdateStatistics();
     void MarkerSettingsChanged();
     void Changed();
@@ -119,7 +120,6 @@ private:
     void CheckRanges();
     void SetRangeMarker(int& marker, int number);
     bool MarkersDiffer(int a, int b) const noexcept;
-    void FollowAxis();
     void TrackAll();
     void UpdateFlatness();
     template <class TList, class F>

@@ -105,7 +105,13 @@ bool TMeasurement::IsTimeDomainAllowed() const noexcept {
 // ---- Switches and choices
 
 void TMeasurement::SetTransformOn(bool on) {
-    if (Replace(FSettings.EnableTransform, on && IsTimeDomainAllowed())) ResultsChanged();
+    on = on && IsTimeDomainAllowed();
+    if (on == FSettings.EnableTransform) return;
+    // Before and after: markers keep their relative places also when the sweep changes before anybody reads them.
+    FMarkers.FollowAxis();
+    FSettings.EnableTransform = on;
+    FMarkers.FollowAxis();
+    ResultsChanged();
 }
 
 void TMeasurement::SetGatingOn(bool on) {
@@ -139,7 +145,9 @@ void TMeasurement::SetGatingShape(TGatingShape shape) {
 }
 
 void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
+    FMarkers.FollowAxis();
     if (!Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) return;
+    FMarkers.FollowAxis();
     if (FSettings.EnableTransform) {
         // The tables of the tests count in the unit of the axis.
         ++FSweepRevision;

@@ -83,6 +83,15 @@ TEST_F(Markers, FollowTheAxis) {
     EXPECT_NEAR(marker.RelativeX(), 0.5, 1e-9);
     Trace.SetTransformOn(false);
     EXPECT_NEAR(marker.Argument(), 600, 1e-9);
+
+    // Also when nobody has looked at it since the axis became another one.
+    Model.Range.SetStartFrequency(350);
+    Trace.SetTransformOn(true);
+    EXPECT_NEAR(marker.RelativeX(), 1 / 3.0, 1e-9);
+    Trace.SetTransformStop(0);
+    Trace.SetTimeDomainUnit(TMetricSystem::Seconds);
+    EXPECT_NEAR(marker.RelativeX(), 2 / 3.0, 1e-9);
+    Trace.SetTransformOn(false);
     Model.Range.SetStopFrequency(400);
     EXPECT_EQ(marker.Argument(), 400);
 
