@@ -23,9 +23,11 @@ QString AnyFile(const QString& name) {
 }
 
 TFixtParam ReadNetwork(TRange& range, const QString& name, bool adapt) {
+    // A name without extension means whichever kind of file there is.
+    QString path = CompleteFileName(name, DataFolder(u"Touchstone"), u".s1p");
+    if (!QFileInfo::exists(path)) path = CompleteFileName(name, DataFolder(u"Touchstone"), u".s2p");
     TFixtParam network;
-    RefuseUnless(
-        range.LoadTouchstoneRemote(CompleteFileName(name, DataFolder(u"Touchstone"), u".s1p"), network, adapt));
+    RefuseUnless(range.LoadTouchstoneRemote(path, network, adapt));
     return network;
 }
 

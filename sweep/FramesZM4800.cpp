@@ -153,7 +153,7 @@ private:
             case TLevelMode::DACRamp: {
                 const double half = count / 2.0;
                 const double place = std::fmod(point + count / 4.0, half);
-                source.Level = ToInt(place * (planner.UpCode - planner.DownCode) / half) + planner.DownCode;
+                source.Level = ToInt(std::floor(place * (planner.UpCode - planner.DownCode) / half)) + planner.DownCode;
                 break;
             }
             case TLevelMode::AttMeandr:

@@ -95,6 +95,7 @@ TEST_F(Files, NetworksAreWrittenAsChosen) {
         {"MMEM:STOR:SNP:TYPE:S2P 1,2;S2P?;:MMEM:STOR:SNP:FORM MA;FORM?;UNIT MHZ;UNIT?;:MMEM:STOR 's';:MMEM:LOAD ''"
          ";:MMEM:STOR:SNP:FORM?;:MMEM:LOAD 's';:MMEM:STOR:SNP:FORM?;:MMEM:STOR:SNP 'out'",
          {"1,2", "MA", "MHZ", "RI", "MA"}},
+        {"MMEM:LOAD:SNP 'out';:INIT:CONT?", {"0"}},
         {"MMEM:STOR:SNP:TYPE:S1P 1;S1P?;S1P 2", {"1"}, "-222"},
     });
     const QByteArray text = ReadRegularFile(DataFolder(u"Touchstone") + QStringLiteral("out.s2p"));
