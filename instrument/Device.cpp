@@ -106,7 +106,7 @@ void TDevice::SetModelFromFamily(int family) {
 void TDevice::SetAutoDetect(bool on) {
     if (on == FAutoDetect) return;
     FAutoDetect = on;
-    if (on && !ConnectedSerial) OnConnectWanted(false);
+    if (on && !ConnectedSerial) OnConnectWanted();
 }
 
 bool TDevice::AcceptsRow(int row) const noexcept {
@@ -118,11 +118,7 @@ bool TDevice::AcceptsRow(int row) const noexcept {
 void TDevice::SetAnalyzerSerial(uint32_t serial) {
     if (serial == FAnalyzerSerial) return;
     FAnalyzerSerial = serial;
-    if (!ConnectedSerial) {
-        OnConnectWanted(false);
-    } else if (serial != 0 && *ConnectedSerial != serial) {
-        OnConnectWanted(true);
-    }
+    if (!ConnectedSerial || (serial != 0 && *ConnectedSerial != serial)) OnConnectWanted();
 }
 
 void TDevice::SetAlternateVendorId(bool on) noexcept {

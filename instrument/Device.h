@@ -114,8 +114,8 @@ public:
     // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
 
-    // A setting asks for a connection; `drop`: the present instrument is the wrong one and is left first.
-    TEvent<bool> OnConnectWanted;
+    // Another instrument is wanted than the present one, if there is one: the search for it begins anew.
+    TEvent<> OnConnectWanted;
 
 private:
     void ReadSettings(const TFastIni& ini);

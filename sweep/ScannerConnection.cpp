@@ -22,8 +22,8 @@ TScannerModule::TScannerModule(TCalKitsModule& calKits)
 
 TScanner::TScanner(TScannerModule& module) : TFContainer(false), Services(&NoServices), FModule(module) {
     TInstrument& instrument = module.Instrument;
-    instrument.Device.OnConnectWanted.Set([this](bool drop) {
-        if (drop) CloseLink();
+    instrument.Device.OnConnectWanted.Set([this] {
+        CloseLink();  // and with it a search by the old settings
         Connect();
     });
     instrument.SyntZM4800.OnSettingsApplied.Set([this](bool restart) {

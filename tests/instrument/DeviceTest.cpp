@@ -111,22 +111,22 @@ TEST_F(DeviceSettingsTest, SerialNumberOfTheCommandLineNeedsNoFile) {
 
 TEST(Device, AsksForAConnectionWhenTheWantedInstrumentIsNotThere) {
     TDevice device;
-    std::vector<bool> drops;
-    device.OnConnectWanted.Set([&](bool drop) { drops.push_back(drop); });
+    int asked = 0;
+    device.OnConnectWanted.Set([&] { ++asked; });
     device.SetAnalyzerSerial(7);  // not connected
     device.ConnectedSerial = 7;
     device.SetAnalyzerSerial(0);  // any is right
     device.SetAnalyzerSerial(7);  // the very one
-    EXPECT_THAT(std::exchange(drops, {}), ElementsAre(false));
+    EXPECT_EQ(asked, 1);
     device.SetAnalyzerSerial(8);
-    EXPECT_THAT(std::exchange(drops, {}), ElementsAre(true));
+    EXPECT_EQ(asked, 2);
     device.SetAutoDetect(false);
     device.SetAutoDetect(true);
-    EXPECT_THAT(drops, IsEmpty());
+    EXPECT_EQ(asked, 2);
     device.ConnectedSerial.reset();
     device.SetAutoDetect(false);
     device.SetAutoDetect(true);
-    EXPECT_THAT(drops, ElementsAre(false));
+    EXPECT_EQ(asked, 3);
 }
 
 TEST(Device, AcceptsTheFamilyOfItsModelOrAllThatItCanDrive) {

@@ -145,6 +145,13 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
     EXPECT_EQ(sweeps, 1);
 }
 
+TEST_F(UsbSweep, ASearchThatIsUnderWayMindsANewSerialNumber) {
+    Server.Plug(Model).SetSerial(22);
+    Scan.Connect();
+    Engine.Instrument.Device.SetAnalyzerSerial(22);
+    EXPECT_TRUE(WaitUntil([&] { return Scan.SerialNumber() == 22; }));
+}
+
 TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
     ASSERT_TRUE(Engine.Connect());
     QByteArray data(2500, '\0');
