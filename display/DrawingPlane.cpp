@@ -1,26 +1,16 @@
 #include "display/DrawingPlane.h"
 
 #include <QAccessibleWidget>
-#include <QMouseEvent>
 #include <QPainter>
 #include <QScopeGuard>
-#include <cmath>
-#include <utility>
+#include <vector>
 
 #include "controls/Border.h"
-#include "controls/ControlLook.h"
-#include "controls/InplacedEdit.h"
 #include "display/ChannelWindow.h"
-#include "display/ChartLayers.h"
 #include "display/ChartModel.h"
 #include "display/ViewProperties.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
-#include "model/Range.h"
-#include "sweep/ScannerModule.h"
-#include "traces/Channels.h"
-#include "traces/Measurement.h"
-#include "traces/MemoryTrace.h"
 
 namespace {
 
@@ -50,7 +40,7 @@ protected:
             const TPointerMarks pointer = FPlane.PointerMarks();
             FPlane.FChart.Paint(painter, size(), FPlane.FProperties.Look(), &pointer);
         });
-        if (FPlane.FEditor) QMetaObject::invokeMethod(&FPlane, &TDrawingPlane::MoveEditor, Qt::QueuedConnection);
+        FPlane.FEditors.FollowText();
     }
     void mousePressEvent(QMouseEvent* event) override {
         GuardedEvent([&] { FPlane.PaintBoxMouseDown(*event); });
@@ -94,7 +84,8 @@ TDrawingPlane::TDrawingPlane(TChannelWindow& window)
       FRange(FView.Range()),
       FProperties(window.Properties()),
       FChart(FView, FProperties.Flags, FProperties.Look()),
-      FBasePanel(new QWidget(this)) {
+      FBasePanel(new QWidget(this)),
+      FEditors(window, FChart, *FBasePanel) {
     static const bool accessible = (QAccessible::installFactory(&TPaintBox::MakeAccessible), true);
     Q_UNUSED(accessible);
     setObjectName(QStringLiteral("DrawingPlane"));
@@ -135,4 +126,8 @@ void TDrawingPlane::RenderTo(QPainter& painter, const QRect& place, const TChart
 
 void TDrawingPlane::Layout(int width, int height) {
     FChart.Layout({width, height}, FProperties.Look(), FPressed);
+}
+
+void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
+    if (marker) FEditors.EditMarkerStimulus(trace, *marker);
 }

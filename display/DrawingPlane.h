@@ -1,32 +1,27 @@
 #pragma once
 
 #include <QPoint>
-#include <QPointer>
-#include <QRect>
 #include <QWidget>
 #include <cstdint>
-#include <functional>
 
+#include "display/ChartEditors.h"
 #include "display/ChartPainter.h"
 
 class QMouseEvent;
 class TChannelWindow;
-class TInplacedEdit;
-class TInplacedListBox;
 class TMarker;
 class TMarkerList;
 class TMeasurement;
 class TRange;
 class TRangeView;
 class TViewProperties;
-struct TValueEntry;
 
 // The chart of a channel on the screen, with the pointer over it: most texts open an editor when they are clicked;
 // markers, scales and axes are dragged. What it shows is painted by its TChartPainter.
 class TDrawingPlane : public QWidget {
     Q_OBJECT
 public:
-    using TStripZone = ::TStripZone;
+    using TStripZone = ::TStripZone;  // the fields around the graphs
     using enum ::TStripZone;
 
     explicit TDrawingPlane(TChannelWindow& window);
@@ -39,7 +34,8 @@ public:
     // Finds all places for a chart of this size. Every paint does it; needs no screen.
     void Layout(int width, int height);
     const TClickZone& Zone(TStripZone zone) const noexcept { return FChart.Zones[zone]; }
-    int TraceAt(int x, int y) { return FChart.TraceAt({x, y}, devicePixelRatioF()); }  // -1 for none
+    // The trace whose line passes there, -1 for none.
+    int TraceAt(int x, int y) { return FChart.TraceAt({x, y}, devicePixelRatioF()); }
 
     QWidget& PaintBox() const noexcept { return *FPaintBox; }  // takes the pointer; all coordinates are its own
 
@@ -91,40 +87,6 @@ private:
     void ApplyDrag();
     TPointerMarks PointerMarks() const;
     TMarkerList& MovedTable(TMeasurement& trace) const;
-    void OpenEditorAt(bool leftButton);
-
-    // ---- StripEditors.cpp
-    // Over the text that stands there, wherever that moves.
-    void OpenEditor(const std::function<QRect()>& place, TColor color, TValueEntry entry);
-    void OpenStripEditor(TStripZone zone, TValueEntry entry);
-    void MoveEditor();
-    TInplacedListBox* OpenList(const QRect& zone, const QString& sample, TColor color, std::function<void(int)> select);
-    void ToggleCenterSpan();
-    void EditStartValue();
-    void EditStopValue();
-    void EditPoints();
-    void ShowPointsList();
-    void EditPower();
-    void ShowPowers(const QRect& zone);
-    void ShowPowerList();
-    void ShowSweepTypeList();
-    void ShowIFBWList();
-    void EditTitle();
-    void EditVVMFrequency();
-    void EditVVMPower();
-    void ShowVVMPowerList();
-    void ShowVVMParameterList();
-    void ShowVVMFormatList();
-
-    // ---- TitleEditors.cpp
-    TInplacedListBox* OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
-                                    std::function<void(int)> select);
-    void ShowParameterList(TMeasurement& trace);
-    void ShowFormatList(TMeasurement& trace);
-    void EditScale(TMeasurement& trace);
-    void EditRefValue(TMeasurement& trace);
-    void ShowDisplayList(TMeasurement& trace);
-    void ShowMemoryList(TMeasurement& trace);
 
     TChannelWindow& FWindow;
     TRangeView& FView;
@@ -133,6 +95,7 @@ private:
     TChartPainter FChart;
     QWidget* FBasePanel;  // owner of the editors
     QWidget* FPaintBox;
+    TChartEditors FEditors;
 
     TPointerKind FPointerKind = pkNone;
     bool FPressed = false;
@@ -143,7 +106,4 @@ private:
     int FHoverSubView = 0;
     TPointed FPointed;        // what was found under the pointer last
     uint64_t FDragTrace = 0;  // Id of the trace whose axes are dragged
-
-    QPointer<TInplacedEdit> FEditor;  // the one opened last
-    std::function<QRect()> FEditorPlace;
 };

@@ -11,8 +11,6 @@
 #include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
-#include "traces/Measurement.h"
-#include "traces/RangeView.h"
 
 namespace {
 

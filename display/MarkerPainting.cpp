@@ -1,6 +1,8 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"

@@ -1,35 +1,24 @@
 #include <QApplication>
 #include <QMouseEvent>
-#include <QPainter>
 #include <algorithm>
 #include <cmath>
 
-#include "controls/ControlLook.h"
-#include "controls/DigitalKeyboardFrm.h"
 #include "display/AxisLabels.h"
 #include "display/ChannelWindow.h"
 #include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
 #include "display/GraphParts.h"
 #include "display/ViewProperties.h"
-#include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
-#include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "model/Range.h"
 
 namespace {
 
-using TStripZone = TDrawingPlane::TStripZone;
-
-constexpr TStripZone NormalZones[] = {
-    TDrawingPlane::ZoneStartLabel, TDrawingPlane::ZoneStartValue, TDrawingPlane::ZoneSweepType,
-    TDrawingPlane::ZonePoints,     TDrawingPlane::ZoneIFBW,       TDrawingPlane::ZonePower,
-    TDrawingPlane::ZoneStopLabel,  TDrawingPlane::ZoneStopValue,  TDrawingPlane::ZoneTitle};
-constexpr TStripZone VoltmeterZones[] = {TDrawingPlane::ZoneTitle,     TDrawingPlane::ZoneIFBW,
-                                         TDrawingPlane::ZoneSweepType, TDrawingPlane::ZoneVVMParameter,
-                                         TDrawingPlane::ZoneVVMFormat, TDrawingPlane::ZoneVVMFrequency,
-                                         TDrawingPlane::ZoneVVMPower};
+constexpr TStripZone NormalZones[] = {ZoneStartLabel, ZoneStartValue, ZoneSweepType, ZonePoints, ZoneIFBW,
+                                      ZonePower,      ZoneStopLabel,  ZoneStopValue, ZoneTitle};
+constexpr TStripZone VoltmeterZones[] = {ZoneTitle,     ZoneIFBW,         ZoneSweepType, ZoneVVMParameter,
+                                         ZoneVVMFormat, ZoneVVMFrequency, ZoneVVMPower};
 
 double Snap(double value, double step) noexcept {
     return std::floor(value / step + 0.5) * step;
@@ -399,101 +388,7 @@ void TDrawingPlane::PaintBoxMouseUp(const QMouseEvent& event) {
     if (pressed && IsDragged(point)) {  // who has drawn the pointer away wants no editor
         Hover(point);
     } else {
-        setFont(FChart.Canvas().Font);  // editors take it from their owner
-        OpenEditorAt(event.button() == Qt::LeftButton);
+        FEditors.OpenHovered(event.button() == Qt::LeftButton);
     }
     Invalidate();
-}
-
-// Opens the editor of the field that the pointer has marked.
-void TDrawingPlane::OpenEditorAt(bool leftButton) {
-    struct TStripEditor {
-        TStripZone Zone;
-        void (TDrawingPlane::*Edit)();
-        void (TDrawingPlane::*EditOther)();  // by the other buttons
-    };
-    using P = TDrawingPlane;
-    constexpr TStripEditor Normal[] = {{ZoneStartLabel, &P::ToggleCenterSpan, &P::ToggleCenterSpan},
-                                       {ZoneStopLabel, &P::ToggleCenterSpan, &P::ToggleCenterSpan},
-                                       {ZoneStartValue, &P::EditStartValue, &P::EditStartValue},
-                                       {ZoneSweepType, &P::ShowSweepTypeList, &P::ShowSweepTypeList},
-                                       {ZonePoints, &P::EditPoints, &P::ShowPointsList},
-                                       {ZoneIFBW, &P::ShowIFBWList, &P::ShowIFBWList},
-                                       {ZonePower, &P::EditPower, &P::ShowPowerList},
-                                       {ZoneStopValue, &P::EditStopValue, &P::EditStopValue},
-                                       {ZoneTitle, &P::EditTitle, &P::EditTitle}};
-    constexpr TStripEditor Voltmeter[] = {{ZoneTitle, &P::EditTitle, &P::EditTitle},
-                                          {ZoneSweepType, &P::ShowSweepTypeList, &P::ShowSweepTypeList},
-                                          {ZoneIFBW, &P::ShowIFBWList, &P::ShowIFBWList},
-                                          {ZoneVVMPower, &P::EditVVMPower, &P::ShowVVMPowerList},
-                                          {ZoneVVMParameter, &P::ShowVVMParameterList, &P::ShowVVMParameterList},
-                                          {ZoneVVMFormat, &P::ShowVVMFormatList, &P::ShowVVMFormatList},
-                                          {ZoneVVMFrequency, &P::EditVVMFrequency, &P::EditVVMFrequency}};
-    const std::span<const TStripEditor> editors =
-        IsVoltmeter(FView) ? std::span<const TStripEditor>(Voltmeter) : Normal;
-    for (const TStripEditor& editor : editors)
-        if (FChart.Zones[editor.Zone].Hover) return (this->*(leftButton ? editor.Edit : editor.EditOther))();
-    if (IsVoltmeter(FView)) return;
-
-    for (int i = 0; i < FView.TraceList().Count(); ++i) {
-        TMeasurement& trace = *FView.TraceList().GetItem(i);
-        for (const auto& [zone, edit] : {std::pair(&trace.ParameterZone, &P::ShowParameterList),
-                                         {&trace.FormatZone, &P::ShowFormatList},
-                                         {&trace.ScaleZone, &P::EditScale},
-                                         {&trace.RefValueZone, &P::EditRefValue},
-                                         {&trace.DisplayZone, &P::ShowDisplayList},
-                                         {&trace.MemoryZone, &P::ShowMemoryList}})
-            if (zone->Hover) return (this->*edit)(trace);
-        TMarker* hovered = nullptr;
-        ForEachMarker(trace.Markers(), [&](TMarker& marker) {
-            if (marker.Hover) hovered = &marker;
-        });
-        if (hovered) return EditMarkerStimulus(trace, hovered);
-    }
-}
-
-void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
-    if (!marker || (FWindow.EditingAllowed && !FWindow.EditingAllowed()) ||
-        StimulusLabel(FProperties.Flags, trace, QStringLiteral("1")).isEmpty())
-        return;
-    // The marker may be as new as this call, and a full chart may have no room for its table.
-    Layout(FPaintBox->width(), FPaintBox->height());
-    TValueEntry entry;
-    switch (trace.Axis().Unit) {
-        case TTraceAxis::TUnit::MHz:
-            entry.Caption = TranslateText(QStringLiteral("Frequency"));
-            entry.UnitKind = 0;
-            break;
-        case TTraceAxis::TUnit::Milliseconds:
-            entry.Caption = TranslateText(QStringLiteral("Time"));
-            entry.UnitKind = 1;
-            break;
-        case TTraceAxis::TUnit::Dbm:
-            entry.Caption = TranslateText(QStringLiteral("Power"));
-            entry.UnitKind = 6;
-            break;
-        default:
-            entry.Caption = TranslateText(QStringLiteral("Distance"));
-            entry.UnitKind = 1 + static_cast<int>(trace.Settings().MetricSystem);
-    }
-    const auto find = [&view = FView, traceId = trace.Id(), markerId = marker->Id()] {
-        return FindMarker(view, traceId, markerId);
-    };
-    entry.TargetAlive = [find] { return find() != nullptr; };
-    entry.OnGetValue = [find] {
-        const TMarker* const found = find();
-        return found ? found->GetX() : 0;
-    };
-    entry.OnSetValue = [find](double value) {
-        if (TMarker* const found = find()) found->SetX(value);
-    };
-    entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
-    const QRect& plot = GraphOf(trace).PlotRect;
-    const QRect corner(plot.left() + FChart.Canvas().CharWidth, plot.top() + 1, 16 * FChart.Canvas().CharWidth,
-                       FChart.Canvas().LineHeight);
-    const auto place = [find, corner] {
-        const TMarker* const found = find();
-        return found && !found->ReadoutRect.isEmpty() ? found->ReadoutRect : corner;
-    };
-    OpenEditor(place, ColorOf(FChart.Canvas().Look.Main, trace), std::move(entry));
 }

@@ -8,8 +8,6 @@
 #include "display/ChartModel.h"
 #include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
-#include "traces/Measurement.h"
-#include "traces/RangeView.h"
 
 void PaintChartLabels(const TChartCanvas& canvas, const TSubView& graph) {
     const TMeasurement& trace = *graph.ActiveTrace();

@@ -10,8 +10,8 @@
 #include "controls/LangModule.h"
 #include "display/AxisLabels.h"
 #include "display/ChannelWindow.h"
+#include "display/ChartEditors.h"
 #include "display/ChartModel.h"
-#include "display/DrawingPlane.h"
 #include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/ProgramServices.h"
@@ -20,9 +20,6 @@
 #include "foundation/Units.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
-#include "traces/RangeView.h"
-
-// Editors keep references to the channel, which outlives its window.
 
 namespace {
 
@@ -58,13 +55,7 @@ TValueEntry PowerEntry(const QString& caption, std::function<double()> get, std:
 
 }  // namespace
 
-void TDrawingPlane::OpenEditor(const std::function<QRect()>& place, TColor color, TValueEntry entry) {
-    FEditorPlace = place;
-    FEditor = OpenValueEditor(FProperties.UseDigitalPanel(), FWindow.window(), FBasePanel, place(), ToQColor(color),
-                              std::move(entry));
-}
-
-void TDrawingPlane::OpenStripEditor(TStripZone zone, TValueEntry entry) {
+void TChartEditors::OpenStripEditor(TStripZone zone, TValueEntry entry) {
     // With another sweep type, or center in place of start, the strip shows another setting there.
     const auto shown = [&range = FRange] {
         const TRangeSettings& settings = range.Settings();
@@ -74,22 +65,7 @@ void TDrawingPlane::OpenStripEditor(TStripZone zone, TValueEntry entry) {
     OpenEditor([this, zone] { return FChart.Zones[zone].Rect; }, FChart.Canvas().Look.Font, std::move(entry));
 }
 
-void TDrawingPlane::MoveEditor() {
-    if (!FEditor) return;
-    if (const QRect place = FEditorPlace(); !place.isEmpty()) FEditor->MoveTo(place);
-}
-
-// Above a text in the lower half of the chart, below others.
-TInplacedListBox* TDrawingPlane::OpenList(const QRect& zone, const QString& sample, TColor color,
-                                          std::function<void(int)> select) {
-    auto* const list =
-        new TInplacedListBox(this, std::move(select), ToQColor(color), ToQColor(FChart.Canvas().Look.Background),
-                             FChart.Canvas().TextWidth(sample), BottomOf(zone) + 1, zone.left());
-    if (zone.top() > height() / 2) list->SetBottomEdge(zone.top() - 2);
-    return list;
-}
-
-void TDrawingPlane::ToggleCenterSpan() {
+void TChartEditors::ToggleCenterSpan() {
     const TRangeSettings& settings = FRange.Settings();
     if (settings.SweepMode == TSweepMode::POW)
         FRange.SetPowerCenterPriority(!settings.PowerCenterPriority);
@@ -97,7 +73,7 @@ void TDrawingPlane::ToggleCenterSpan() {
         FRange.SetFreqCenterPriority(!settings.FreqCenterPriority);
 }
 
-void TDrawingPlane::EditStartValue() {
+void TChartEditors::EditStartValue() {
     const TRangeSettings& settings = FRange.Settings();
     if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
     TRange& range = FRange;
@@ -121,7 +97,7 @@ void TDrawingPlane::EditStartValue() {
             [&range, center](double mhz) { center ? range.SetCenterFrequency(mhz) : range.SetStartFrequency(mhz); }));
 }
 
-void TDrawingPlane::EditStopValue() {
+void TChartEditors::EditStopValue() {
     const TRangeSettings& settings = FRange.Settings();
     if (settings.SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
     TRange& range = FRange;
@@ -148,7 +124,7 @@ void TDrawingPlane::EditStopValue() {
             [&range, span](double mhz) { span ? range.SetFrequencySpan(mhz) : range.SetStopFrequency(mhz); }));
 }
 
-void TDrawingPlane::EditPoints() {
+void TChartEditors::EditPoints() {
     if (FRange.Settings().SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
     TRange& range = FRange;
     TValueEntry entry;
@@ -163,7 +139,7 @@ void TDrawingPlane::EditPoints() {
     OpenStripEditor(ZonePoints, std::move(entry));
 }
 
-void TDrawingPlane::ShowPointsList() {
+void TChartEditors::ShowPointsList() {
     if (FRange.Settings().SweepMode == TSweepMode::SEGM) return FWindow.OnShowSegmentTable();
     static constexpr std::array Counts{10001, 1601, 801, 401, 201, 101, 51};
     auto* const list = OpenList(FChart.Zones[ZonePoints].Rect, QStringLiteral(" HHHHH "), FChart.Canvas().Look.Font,
@@ -171,7 +147,7 @@ void TDrawingPlane::ShowPointsList() {
     for (const int count : Counts) list->AddString(u' ' + QString::number(count) + u' ');
 }
 
-void TDrawingPlane::EditPower() {
+void TChartEditors::EditPower() {
     TRange& range = FRange;
     if (FRange.Settings().SweepMode == TSweepMode::POW) {
         OpenStripEditor(ZonePower, FrequencyEntry(
@@ -187,18 +163,18 @@ void TDrawingPlane::EditPower() {
                                    [&range](double dbm) { range.SetOutputPower(dbm); }, step));
 }
 
-void TDrawingPlane::ShowPowers(const QRect& zone) {
+void TChartEditors::ShowPowers(const QRect& zone) {
     static constexpr std::array<double, 7> Powers{3, 0, -3, -10, -20, -40, -55};
     auto* const list = OpenList(zone, QStringLiteral(" HHHHHHH "), FChart.Canvas().Look.Font,
                                 [&range = FRange](int i) { range.SetOutputPower(Powers[static_cast<size_t>(i)]); });
     for (const double power : Powers) list->AddString(u' ' + TUnits::FormatWithUnit(0, Units().PowerDbmUnits, power));
 }
 
-void TDrawingPlane::ShowPowerList() {
+void TChartEditors::ShowPowerList() {
     if (FRange.Settings().SweepMode != TSweepMode::POW) ShowPowers(FChart.Zones[ZonePower].Rect);
 }
 
-void TDrawingPlane::ShowSweepTypeList() {
+void TChartEditors::ShowSweepTypeList() {
     static constexpr std::array Modes{TSweepMode::LIN, TSweepMode::LOG, TSweepMode::SEGM, TSweepMode::POW,
                                       TSweepMode::VVM};
     auto* const list = OpenList(FChart.Zones[ZoneSweepType].Rect, QStringLiteral("   HHHH   "),
@@ -213,7 +189,7 @@ void TDrawingPlane::ShowSweepTypeList() {
     if (present != Modes.end()) list->SetItemIndex(static_cast<int>(present - Modes.begin()));
 }
 
-void TDrawingPlane::ShowIFBWList() {
+void TChartEditors::ShowIFBWList() {
     std::vector<int> bandwidths{30000, 10000, 3000, 1000, 300, 100, 30, 10, 5, 3, 1};
     if (FRange.Instrument().Device.Kind() == TModelKind::QJ) bandwidths.insert(bandwidths.begin(), {300000, 100000});
     auto* const list =
@@ -224,17 +200,17 @@ void TDrawingPlane::ShowIFBWList() {
     if (present != bandwidths.end()) list->SetItemIndex(static_cast<int>(present - bandwidths.begin()));
 }
 
-void TDrawingPlane::EditTitle() {
+void TChartEditors::EditTitle() {
     if (FProperties.UseDigitalPanel()) ShowOnScreenKeyboard();
     TTextEntry entry;
     entry.Caption = TranslateText(QStringLiteral("Title"));
     entry.Text = FView.Settings().MeasCaption;
     entry.OnSetText = [&view = FView](const QString& text) { view.SetMeasCaption(text); };
     FEditorPlace = [this] { return FChart.Zones[ZoneTitle].Rect; };
-    FEditor = new TInplacedEdit(FBasePanel, FEditorPlace(), std::move(entry), ToQColor(FChart.Canvas().Look.Grid));
+    FEditor = new TInplacedEdit(&FOwner, FEditorPlace(), std::move(entry), ToQColor(FChart.Canvas().Look.Grid));
 }
 
-void TDrawingPlane::EditVVMFrequency() {
+void TChartEditors::EditVVMFrequency() {
     TValueEntry entry = FrequencyEntry(
         QStringLiteral("Frequency"), [&range = FRange] { return range.Settings().VVMFrequency; },
         [&range = FRange](double mhz) { range.SetVVMFrequency(mhz); });
@@ -242,7 +218,7 @@ void TDrawingPlane::EditVVMFrequency() {
     OpenStripEditor(ZoneVVMFrequency, std::move(entry));
 }
 
-void TDrawingPlane::EditVVMPower() {
+void TChartEditors::EditVVMPower() {
     if (!IsVVMSourceOn(FRange)) return;
     OpenStripEditor(ZoneVVMPower,
                     PowerEntry(
@@ -250,11 +226,11 @@ void TDrawingPlane::EditVVMPower() {
                         [&range = FRange](double dbm) { range.SetOutputPower(dbm); }, StepFrequency));
 }
 
-void TDrawingPlane::ShowVVMPowerList() {
+void TChartEditors::ShowVVMPowerList() {
     if (IsVVMSourceOn(FRange)) ShowPowers(FChart.Zones[ZoneVVMPower].Rect);
 }
 
-void TDrawingPlane::ShowVVMParameterList() {
+void TChartEditors::ShowVVMParameterList() {
     auto* const list =
         OpenList(FChart.Zones[ZoneVVMParameter].Rect, QStringLiteral(" HHHH "), FChart.Canvas().Look.Font,
                  [&range = FRange](int i) { range.SetVVMMeasMode(static_cast<TVVMMeasMode>(i)); });
@@ -262,7 +238,7 @@ void TDrawingPlane::ShowVVMParameterList() {
         list->AddString(QString::fromUtf16(name));
 }
 
-void TDrawingPlane::ShowVVMFormatList() {
+void TChartEditors::ShowVVMFormatList() {
     auto* const list =
         OpenList(FChart.Zones[ZoneVVMFormat].Rect, QStringLiteral(" HHHHHHHHHHHH "), FChart.Canvas().Look.Font,
                  [&view = FView](int i) { view.SetVVMFormat(static_cast<TVVMFormat>(i)); });

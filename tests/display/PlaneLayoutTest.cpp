@@ -127,6 +127,30 @@ TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
     EXPECT_EQ(tables[2]->topLeft(), QPoint(tables[0]->left(), BottomOf(*tables[0])));
 }
 
+TEST(PlaneLayout, PaperDoesNotShowThatThePointerIsPressed) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    for (const int trace : {1, 0}) {
+        traces.SetActiveIndex(trace);
+        traces.Active().Markers().AddMarker();
+    }
+    window.View.SetOneMeasurementMarkers(true);
+    window.Paint();
+    const auto onPaper = [&window] {
+        QImage image(600, 400, QImage::Format_RGB32);
+        QPainter painter(&image);
+        window.Plane.RenderTo(painter, image.rect(), window.Properties.Look());
+        return image;
+    };
+    const QPoint name = traces.GetItem(1)->NameZone.Rect.center();
+    QTest::mousePress(&window.Box, Qt::LeftButton, {}, name);
+    const QImage pressed = onPaper();
+    QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, name);
+    EXPECT_EQ(traces.ActiveIndex(), 1);
+    EXPECT_EQ(pressed, onPaper()) << "the table of the other trace takes no room now";
+}
+
 TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);

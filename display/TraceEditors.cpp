@@ -4,8 +4,12 @@
 #include "controls/InplacedListBox.h"
 #include "controls/LangModule.h"
 #include "controls/ValueEntry.h"
+#include "display/ChannelWindow.h"
+#include "display/ChartEditors.h"
 #include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
+#include "display/ViewProperties.h"
+#include "foundation/NumericHelpers.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -68,14 +72,14 @@ TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double
 
 }  // namespace
 
-TInplacedListBox* TDrawingPlane::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
+TInplacedListBox* TChartEditors::OpenTraceList(const TMeasurement& trace, const QRect& zone, const QString& sample,
                                                std::function<void(int)> select) {
     auto* const list = OpenList(zone, sample, ColorOf(FChart.Canvas().Look.Main, trace), std::move(select));
     list->TargetAlive = [handle = TTraceHandle(trace)] { return handle.Find() != nullptr; };
     return list;
 }
 
-void TDrawingPlane::ShowParameterList(TMeasurement& trace) {
+void TChartEditors::ShowParameterList(TMeasurement& trace) {
     auto* const list = OpenTraceList(trace, trace.ParameterZone.Rect, QStringLiteral(" HHHHH "),
                                      TTraceHandle(trace).Call(&TMeasurement::SelectParameterByIndex));
     const bool fourPorts = FRange.Instrument().Device.Kind() == TModelKind::QJ;
@@ -88,7 +92,7 @@ void TDrawingPlane::ShowParameterList(TMeasurement& trace) {
     if (IsServiceBuild) list->AddString(QStringLiteral(" Power Meter "));
 }
 
-void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
+void TChartEditors::ShowFormatList(TMeasurement& trace) {
     std::vector<TTraceFormat> formats{TTraceFormat::MLOG, TTraceFormat::SWR,  TTraceFormat::PHAS, TTraceFormat::UPH,
                                       TTraceFormat::GDEL, TTraceFormat::MLIN, TTraceFormat::REAL, TTraceFormat::IMAG,
                                       TTraceFormat::SLIN, TTraceFormat::SLOG, TTraceFormat::SCOM, TTraceFormat::SMIT,
@@ -102,19 +106,19 @@ void TDrawingPlane::ShowFormatList(TMeasurement& trace) {
     if (present != formats.end()) list->SetItemIndex(static_cast<int>(present - formats.begin()));
 }
 
-void TDrawingPlane::EditScale(TMeasurement& trace) {
+void TChartEditors::EditScale(TMeasurement& trace) {
     OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::ScaleZone), ColorOf(FChart.Canvas().Look.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Scale"), &TMeasurement::GetScalePerDivision,
                           &TMeasurement::SetScalePerDivision, &TMeasurement::StepScalePerDivision));
 }
 
-void TDrawingPlane::EditRefValue(TMeasurement& trace) {
+void TChartEditors::EditRefValue(TMeasurement& trace) {
     OpenEditor(TTraceHandle(trace).PlaceOf(&TMeasurement::RefValueZone), ColorOf(FChart.Canvas().Look.Main, trace),
                ScaleEntry(TTraceHandle(trace), QStringLiteral("Ref Value"), &TMeasurement::GetRefValue,
                           &TMeasurement::SetRefValue, &TMeasurement::StepRefValue));
 }
 
-void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
+void TChartEditors::ShowDisplayList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" Hhhhhh h Hhhhhh ");
     auto* const list = OpenTraceList(trace, AtRightEnd(trace.DisplayZone.Rect, FChart.Canvas().TextWidth(sample)),
                                      sample, TTraceHandle(trace).Call(&TMeasurement::SelectTraceDisplayByIndex));
@@ -124,9 +128,55 @@ void TDrawingPlane::ShowDisplayList(TMeasurement& trace) {
     for (const QString& name : names) list->AddString(u' ' + TranslateText(name));
 }
 
-void TDrawingPlane::ShowMemoryList(TMeasurement& trace) {
+void TChartEditors::ShowMemoryList(TMeasurement& trace) {
     const QString sample = QStringLiteral(" 0 ");
     auto* const list = OpenTraceList(trace, AtRightEnd(trace.MemoryZone.Rect, FChart.Canvas().TextWidth(sample)),
                                      sample, TTraceHandle(trace).Call(&TMeasurement::SelectMemoryByIndex));
     for (int i = 1; i <= trace.Memories().Count(); ++i) list->AddString(u' ' + QString::number(i) + u' ');
+}
+
+void TChartEditors::EditMarkerStimulus(TMeasurement& trace, const TMarker& marker) {
+    if ((FWindow.EditingAllowed && !FWindow.EditingAllowed()) ||
+        StimulusLabel(FProperties.Flags, trace, QStringLiteral("1")).isEmpty())
+        return;
+    // The marker may be as new as this call, and a full chart may have no room for its table.
+    FWindow.DrawingPlane().Layout(FOwner.width(), FOwner.height());
+    TValueEntry entry;
+    switch (trace.Axis().Unit) {
+        case TTraceAxis::TUnit::MHz:
+            entry.Caption = TranslateText(QStringLiteral("Frequency"));
+            entry.UnitKind = 0;
+            break;
+        case TTraceAxis::TUnit::Milliseconds:
+            entry.Caption = TranslateText(QStringLiteral("Time"));
+            entry.UnitKind = 1;
+            break;
+        case TTraceAxis::TUnit::Dbm:
+            entry.Caption = TranslateText(QStringLiteral("Power"));
+            entry.UnitKind = 6;
+            break;
+        default:
+            entry.Caption = TranslateText(QStringLiteral("Distance"));
+            entry.UnitKind = 1 + static_cast<int>(trace.Settings().MetricSystem);
+    }
+    const auto find = [&view = FView, traceId = trace.Id(), markerId = marker.Id()] {
+        return FindMarker(view, traceId, markerId);
+    };
+    entry.TargetAlive = [find] { return find() != nullptr; };
+    entry.OnGetValue = [find] {
+        const TMarker* const found = find();
+        return found ? found->GetX() : 0;
+    };
+    entry.OnSetValue = [find](double value) {
+        if (TMarker* const found = find()) found->SetX(value);
+    };
+    entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
+    const QRect& plot = GraphOf(trace).PlotRect;
+    const QRect corner(plot.left() + FChart.Canvas().CharWidth, plot.top() + 1, 16 * FChart.Canvas().CharWidth,
+                       FChart.Canvas().LineHeight);
+    const auto place = [find, corner] {
+        const TMarker* const found = find();
+        return found && !found->ReadoutRect.isEmpty() ? found->ReadoutRect : corner;
+    };
+    OpenEditor(place, ColorOf(FChart.Canvas().Look.Main, trace), std::move(entry));
 }
