@@ -198,7 +198,9 @@ void TMarkerList::CheckRanges() {
 }
 
 void TMarkerList::SetStatisticsOn(bool on) {
-    if (!Replace(FStatistics, on)) return;
+    if (on == FStatistics) return;
+    if (!on) Refresh();  // the last results stay
+    FStatistics = on;
     FResultsStale = true;
     Changed();
 }

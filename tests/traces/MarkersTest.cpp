@@ -200,6 +200,8 @@ TEST_F(Markers, StatisticsAndFlatness) {
     EXPECT_NEAR(List.StatDeviation(), 1.274755, 1e-6);
     EXPECT_NEAR(List.StatPeakToPeak(), 3, 1e-12);
     List.FindMarker(1)->SetArgument(450);
+    List.SetStatisticsOn(false);
+    List.FindMarker(1)->SetArgument(650);
     EXPECT_NEAR(List.StatPeakToPeak(), 1, 1e-12);
     List.SetStatStop(7);
     EXPECT_FALSE(List.StatRange());
