@@ -190,12 +190,14 @@ void TMarker::SetSearchRangeOn(bool on) {
 
 void TMarker::SetSearchStart(double stimulus) {
     if (std::isnan(stimulus)) return;
+    FList.FollowAxis();  // what is set now lies on the present axis already
     FSearchStart = Trace().Axis().Clamp(stimulus);
     Settle();
 }
 
 void TMarker::SetSearchStop(double stimulus) {
     if (std::isnan(stimulus)) return;
+    FList.FollowAxis();
     FSearchStop = Trace().Axis().Clamp(stimulus);
     Settle();
 }

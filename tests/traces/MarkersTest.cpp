@@ -100,6 +100,10 @@ TEST_F(Markers, FollowTheAxis) {
     marker.MarkerToStart();
     EXPECT_EQ(Model.Range.Settings().MinFrequency, 400);
     EXPECT_EQ(marker.RelativeX(), 0);
+
+    Model.Range.SetSweepMode(TSweepMode::POW);
+    marker.SetSearchStart(-20);
+    EXPECT_EQ(marker.SearchStart(), -20);
 }
 
 // ---- Searches
