@@ -335,8 +335,11 @@ void TNotificationThread::Listen() {
     for (bool missed = false;; missed = true) {
         if (FTransport.SubscribeNotifications()) {
             if (missed) Notify(TUsbChange::Arrived);  // perhaps one did, while nobody listened
-            while (const std::optional<int> code = FTransport.WaitNotification())
-                Notify(static_cast<TUsbChange>(*code));
+            while (const std::optional<int> code = FTransport.WaitNotification()) {
+                // Servers tell of other changes too.
+                const auto change = static_cast<TUsbChange>(*code);
+                if (change == TUsbChange::Arrived || change == TUsbChange::Removed) Notify(change);
+            }
         }
         if (FTransport.Stopped(pause)) return;
     }
