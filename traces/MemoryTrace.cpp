@@ -45,6 +45,7 @@ void TMemoryTrace::LoadFromTouchstone(const TFixtParam& network) {
 
 void TMemoryTrace::SetSData(TComplexVector values) {
     CheckPointCount(values, PointCount());
+    if (values.empty()) return;
     UpdatePending();
     if (FTrace.Settings().EnableTransform || FSettings.EnableGating) {
         FTimeDomainValues = std::move(values);

@@ -151,7 +151,11 @@ TEST(ChannelState, SurvivesDamagedFiles) {
         TMeasurement& trace = *list.GetItem(i);
         trace.AutoScale();
         EXPECT_TRUE(std::isfinite(trace.GetValueAtStimulus(500)));
-        for (int m = 0; m < trace.Memories().Count(); ++m) trace.Memories().GetItem(m)->GetValueAtStimulus(500);
+        for (int m = 0; m < trace.Memories().Count(); ++m) {
+            TMemoryTrace& memory = *trace.Memories().GetItem(m);
+            memory.GetValueAtStimulus(500);
+            memory.SetSData(TComplexVector(static_cast<size_t>(memory.PointCount())));
+        }
     }
     model.View.SetTraceLayout(8);
     model.View.SelectSubView(2);
