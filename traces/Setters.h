@@ -23,9 +23,9 @@ bool Choose(T& field, T value, T last) noexcept {
     return value >= T{} && value <= last && Replace(field, value);
 }
 
-// What is no number is never stored.
+// What is no number is never stored. Neither is infinity where no limit makes a number of it: files cannot hold it.
 inline bool ReplaceNumber(double& field, double value) noexcept {
-    return !std::isnan(value) && Replace(field, value);
+    return std::isfinite(value) && Replace(field, value);
 }
 inline bool ReplaceLimited(double& field, double value, double low, double high) noexcept {
     return !std::isnan(value) && Replace(field, Limit(value, low, high));

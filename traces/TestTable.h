@@ -31,14 +31,14 @@ public:
     // Where one end goes the other one follows, so that the row never runs backwards. False when nothing changes.
     bool SetBegin(int i, double x) noexcept {
         TSegment* const row = Find(i);
-        if (!row || std::isnan(x) || row->BegArgument == x) return false;
+        if (!row || !std::isfinite(x) || row->BegArgument == x) return false;
         row->BegArgument = x;
         row->EndArgument = std::max(row->EndArgument, x);
         return true;
     }
     bool SetEnd(int i, double x) noexcept {
         TSegment* const row = Find(i);
-        if (!row || std::isnan(x) || row->EndArgument == x) return false;
+        if (!row || !std::isfinite(x) || row->EndArgument == x) return false;
         row->EndArgument = x;
         row->BegArgument = std::min(row->BegArgument, x);
         return true;
