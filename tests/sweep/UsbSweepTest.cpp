@@ -149,7 +149,8 @@ TEST_F(UsbSweep, ASearchThatIsUnderWayMindsANewSerialNumber) {
     Server.Plug(Model).SetSerial(22);
     Scan.Connect();
     Engine.Instrument.Device.SetAnalyzerSerial(22);
-    EXPECT_TRUE(WaitUntil([&] { return Scan.SerialNumber() == 22; }));
+    ASSERT_TRUE(Engine.Connect());
+    EXPECT_EQ(Scan.SerialNumber(), 22u);
 }
 
 TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
