@@ -64,7 +64,7 @@ constexpr TCommandRow Rows[] = {
      OfActiveTrace<&TMeasurement::SetTimeDomainUnitByName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:UNIT?", {}, OfActiveTrace<&TMeasurement::GetTimeDomainUnitName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:REFLection:TYPE",
-     {Word("RTR|OWAY")},
+     {Word("RTRip|OWAY")},
      OfActiveTrace<&TMeasurement::SetReflectionTypeByName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:REFLection:TYPE?", {}, OfActiveTrace<&TMeasurement::GetReflectionTypeName>},
 };
