@@ -49,6 +49,7 @@ struct TScreen {
             range.SetPointResult(0, 0, level, i);
             range.SetPointResult(1, 0, level * 0.1, i);
         }
+        range.FinishRangeSweep();
         Refresh(view);
     }
     static void Refresh(TRangeView& view) {

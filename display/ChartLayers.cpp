@@ -124,8 +124,7 @@ std::span<const TComplex> TChartLayers::MeasuredPoints(const TTraceLine& line) {
     const std::span<const TComplex> points = line.Points();
     if (line.Memory || line.Trace->SweepComplete()) return points;
     FMeasured.assign(points.begin(), points.end());
-    for (size_t i = 0; i < points.size(); ++i)
-        if (!line.Trace->IsMeasured(static_cast<int>(i))) FMeasured[i] = std::numeric_limits<double>::quiet_NaN();
+    line.Trace->HideUnmeasured(FMeasured);
     return FMeasured;
 }
 

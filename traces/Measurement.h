@@ -209,6 +209,7 @@ public:
     // Values as shown.
     int PointCount() const;
     bool IsMeasured(int i) const;  // false where the first sweep after a change of the stimulus has yet to come
+    void HideUnmeasured(std::span<TComplex> shown) const;  // such points become what is not a number
     double GetStimulusValue(int i) const;
     double GetDisplayValue(int i) const;
     TComplex GetDisplayPoint(int i) const;  // pair

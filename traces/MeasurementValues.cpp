@@ -53,6 +53,11 @@ TResponseUnit ResponseUnitOf(const TTraceSettings& settings, bool power) {
     return {units.NoUnits, u""};
 }
 
+bool HasReading(const TComplex& value) noexcept {
+    constexpr double NoReading = 1.001e-10;  // the magnitude of a point without a reading, rounded up
+    return std::norm(value) > NoReading * NoReading;
+}
+
 }  // namespace
 
 TTraceAxis::TUnit TMeasurement::AxisUnit() const noexcept {
@@ -130,9 +135,14 @@ TComplex TMeasurement::GetDisplayPoint(int i) const {
 }
 
 bool TMeasurement::IsMeasured(int i) const {
-    constexpr double NoReading = 1.001e-10;  // the magnitude of a point without a reading, rounded up
-    return SweepComplete() || FSettings.EnableTransform ||
-           std::norm(Values()[static_cast<size_t>(i)]) > NoReading * NoReading;
+    return SweepComplete() || FSettings.EnableTransform || HasReading(Values()[static_cast<size_t>(i)]);
+}
+
+void TMeasurement::HideUnmeasured(std::span<TComplex> shown) const {
+    if (SweepComplete() || FSettings.EnableTransform) return;
+    const std::span<const TComplex> values = Values();
+    for (size_t i = 0; i < shown.size(); ++i)
+        if (!HasReading(values[i])) shown[i] = std::numeric_limits<double>::quiet_NaN();
 }
 
 int TMeasurement::FindStimulusIndex(double x) const {
