@@ -82,7 +82,8 @@ void CopyFile(const QString& from, const QString& to) {
 }
 
 void DeleteFile(const QString& name) {
-    QFile::remove(AnyFile(name));
+    const QString path = AnyFile(name);
+    RefuseUnless(QFile::remove(path) || !QFileInfo::exists(path));
 }
 
 QByteArray ReadFileBlock(const QString& name, qint64 limit) {

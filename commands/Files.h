@@ -24,9 +24,9 @@ void LoadNetwork(TRangeView& view, const QString& name, bool adapt);
 // The network becomes the only memory of the trace.
 void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
 
-// One that exists already is as good.
+// A folder that exists already is as good, and so is a file that is gone already.
 void MakeFolder(const QString& name);
+void DeleteFile(const QString& name);
 void CopyFile(const QString& from, const QString& to);  // replaces the other one
-void DeleteFile(const QString& name);                   // silent when that fails
 // The beginning of a regular file, `limit` bytes at most. Throws TAbortError 256 when there is none.
 QByteArray ReadFileBlock(const QString& name, qint64 limit);

@@ -1,7 +1,5 @@
 #include "ui/Cables.h"
 
-#include <QFile>
-
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
@@ -77,7 +75,9 @@ bool TCables::Read(const TFastIni& ini) {
 
 void TCables::LoadListFile(const QString& name) {
     const QString path = CompleteFileName(name, DataFolder(u"Cable"), u".cbl");
-    if (!QFile::exists(path) || !Read(TFastIni(path)))
+    const TFastIni ini(path);
+    const bool isList = ini.SectionExists(ListSection) || ini.SectionExists(CableSection(0));
+    if (!isList || !Read(ini))
         throw TFileError(TranslateText(QStringLiteral("This is not a list of cables:")) + u' ' + path);
     FChanged = true;
 }

@@ -67,6 +67,7 @@ TEST(Channel, Cables) {
     WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("lab.cbl"),
                    "[CableList]\nCount=2\n[Cable2]\nType=Mine\nLoss=2\n");
     WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("new.cbl"), "[CableList]\nVersion=2\nCount=3\n");
+    WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("other.cbl"), "[SegmentSweepData]\nCount=3\n");
     const std::string values = ";:SENS:CORR:TRAN:TIME:RVEL?;LOSS?;FREQ?";
     const std::string rg174 = "SENS:CABL:COUN?;SEL 4;SEL 99" + values + ";:SENS:CABL:SEL 0" + values;
     const std::string mine = "MMEM:LOAD:CBL 'Lab';:SENS:CABL:COUN?;SEL 2" + values;
@@ -75,6 +76,7 @@ TEST(Channel, Cables) {
         {mine.c_str(), {"2", "0.69", "2", "1E9"}},
         {"MMEM:LOAD:CBL 'missing';:SENS:CABL:COUN?", {"14"}, "-200"},
         {"MMEM:LOAD:CBL 'new';:SENS:CABL:COUN?", {"14"}, "-200"},
+        {"MMEM:LOAD:CBL 'other';:SENS:CABL:COUN?", {"14"}, "-200"},
     });
     {
         TCables cables;

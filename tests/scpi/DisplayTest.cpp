@@ -108,6 +108,7 @@ TEST_F(Files, OperationsOnAnyFile) {
         {"MMEM:MDIR 'x';MDIR 'x';COPY 'a.txt','x\\b.txt';TRAN? 'x/b.txt'", {"#80000000512345"}},
         {"MMEM:COPY 'a.txt','a.txt';TRAN? 'a.txt';DEL 'a.txt';DEL 'a.txt';TRAN? 'a.txt'", {"#80000000512345"}, "-256"},
         {"MMEM:MDIR 'no/such'", {}, "-200"},
+        {"MMEM:DEL 'x'", {}, "-200"},  // a folder
         {"MMEM:COPY 'no','where'", {}, "-200"},
         {"MMEM:TRAN? '/dev/zero'", {}, "-256"},
     });
