@@ -350,7 +350,10 @@ std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace
         return QPoint(std::max(std::min(place.x(), RightOf(FPlot) - size.width()), FPlot.left()),
                       std::max(std::min(place.y(), BottomOf(FPlot) - size.height()), FPlot.top() + 1));
     };
-    if (FKeepTables) return inside(markers.AnnotationRect.topLeft());  // while it is dragged
+    if (FKeepTables) {  // one may be dragged; a table that has no place yet waits for the end of that
+        if (markers.AnnotationRect.isEmpty()) return {};
+        return inside(markers.AnnotationRect.topLeft());
+    }
     QPoint wanted = inside({FPlot.left() + ToInt(markers.XPosition() * 0.01 * (FPlot.width() - size.width())),
                             FPlot.top() + ToInt(markers.YPosition() * 0.01 * (FPlot.height() - size.height()))});
     // On a round chart a table that nobody has moved stands in the corner, where there is nothing to hide.
@@ -398,7 +401,7 @@ void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
     const bool coupledRow = trace.View().Settings().MarkerAlign == TMarkerAlign::Horizontal &&
                             trace.View().TraceList().MarkerCouple() && !TablesBefore(trace).empty();
     std::vector<TTableLine> lines = MarkerLines(trace, !coupledRow, !coupledRow);
-    // In a narrow FGraph the values are worth more than the stimuli.
+    // In a narrow graph the values are worth more than the stimuli.
     if (!coupledRow && widthOf(lines) > FPlot.width()) lines = MarkerLines(trace, true, false);
     std::ranges::move(AnalysisLines(trace), std::back_inserter(lines));
     const int width = widthOf(lines);

@@ -151,6 +151,26 @@ TEST(PlaneLayout, PaperDoesNotShowThatThePointerIsPressed) {
     EXPECT_EQ(pressed, onPaper()) << "the table of the other trace takes no room now";
 }
 
+TEST(PlaneLayout, MarkerTableDoesNotLeapWhenThePointerIsReleased) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    TMeasurement& other = traces.Active();
+    other.Markers().AddMarker();
+    traces.SetActiveIndex(0);
+    window.View.SetOneMeasurementMarkers(true);
+    window.Paint();
+    const QPoint name = other.NameZone.Rect.center();
+    const QRect& table = other.Markers().AnnotationRect;
+    QTest::mousePress(&window.Box, Qt::LeftButton, {}, name);
+    window.Paint();
+    const QRect pressed = table;
+    QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, name);
+    window.Paint();
+    EXPECT_FALSE(table.isEmpty());
+    EXPECT_TRUE(pressed.isEmpty() || pressed == table);
+}
+
 TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);
