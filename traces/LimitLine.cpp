@@ -36,8 +36,7 @@ void TLimitLine::SetEndArgument(int i, double value) {
 
 void TLimitLine::SetValue(double LimitSegment::*field, int i, double value) {
     LimitSegment* const segment = FTable.Find(i);
-    if (!segment || std::isnan(value)) return;
-    if (ReplaceLimited(segment->*field, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (segment && ReplaceLimited(segment->*field, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 void TLimitLine::SetBegValue(int i, double value) {

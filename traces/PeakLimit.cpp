@@ -47,12 +47,10 @@ void TPeakLimit::SetEndArgument(double value) {
 }
 
 void TPeakLimit::SetBegValue(double value) {
-    if (std::isnan(value)) return;
     if (ReplaceLimited(FBegValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 void TPeakLimit::SetEndValue(double value) {
-    if (std::isnan(value)) return;
     if (ReplaceLimited(FEndValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 

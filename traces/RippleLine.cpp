@@ -24,8 +24,7 @@ void TRippleLine::SetEndArgument(int i, double value) {
 
 void TRippleLine::SetRippleLimit(int i, double value) {
     RippleSegment* const segment = FTable.Find(i);
-    if (!segment || std::isnan(value)) return;
-    if (ReplaceLimited(segment->RippleLimit, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (segment && ReplaceLimited(segment->RippleLimit, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
 }
 
 void TRippleLine::SetRippleType(int i, int type) {
