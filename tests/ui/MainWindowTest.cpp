@@ -168,12 +168,8 @@ TEST(StatusBar, WarningsAndReadinessStayInANarrowWindow) {
 TEST(StatusBar, ABannerGoesByItselfAfterItsFirstReport) {
     TRunningProgram program;
     TStatusBar& bar = *program.Window.BottomBar;
-    QElapsedTimer time;
-    time.start();
     bar.ShowForAWhile(*bar.bOverload, u"Overload"_s, std::chrono::milliseconds(300));
-    QTest::qWait(200);
-    bar.ShowForAWhile(*bar.bOverload, u"Overload!"_s, std::chrono::milliseconds(300));
+    bar.ShowForAWhile(*bar.bOverload, u"Overload!"_s, std::chrono::hours(1));
     EXPECT_TRUE(bar.bOverload->isVisible());
     EXPECT_TRUE(WaitUntil([&] { return !bar.bOverload->isVisible(); }));
-    EXPECT_LT(time.elapsed(), 480);
 }
