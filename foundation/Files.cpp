@@ -20,6 +20,7 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
+#include <set>
 #include <string_view>
 
 #include "foundation/Descriptor.h"
@@ -171,6 +172,10 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit) {
 
 // A program that was killed while it saved leaves its unfinished file, as large as the one that was meant.
 static void RemoveUnfinished(const QString& folder) {
+    // Once for each folder: one that takes a file for each sweep of a night is long to list.
+    static std::mutex guard;
+    static std::set<QString> done;
+    if (const std::lock_guard lock(guard); !done.insert(folder).second) return;
     // Younger ones may be in the hands of another computer.
     const QDateTime old = QDateTime::currentDateTime().addSecs(-3600);
     const QFileInfoList files = QDir(folder).entryInfoList({QStringLiteral(".save-*")}, QDir::Files | QDir::Hidden);

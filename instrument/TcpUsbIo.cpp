@@ -59,7 +59,8 @@ TTCPUSBIO::~TTCPUSBIO() {
 
 bool TTCPUSBIO::Stopped(std::chrono::milliseconds wait) const {
     pollfd signal{FStopSignal, POLLIN, 0};
-    return poll(&signal, 1, static_cast<int>(wait.count())) != 0;
+    // Without the signal nobody could end the waits.
+    return FStopSignal < 0 || poll(&signal, 1, static_cast<int>(wait.count())) > 0;
 }
 
 // Whether the socket is ready for the event before the deadline and before Stop().
