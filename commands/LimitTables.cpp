@@ -85,7 +85,7 @@ double LimitAt(const TLimitLine& table, int row, double stimulus) {
 
 // As the limit test sees it: a value on the line passes, however it was rounded.
 bool Passes(const TLimitLine& table, int row, double value, double limit) {
-    const double rounding = 1e-12 * (std::abs(table.EffectiveBegValue(row)) + std::abs(table.EffectiveEndValue(row)));
+    const double begin = table.EffectiveBegValue(row), rounding = RoundingOf(begin, limit - begin);
     return table.LimitType(row) == TLimitType::Upper ? !(value > limit + rounding) : !(value < limit - rounding);
 }
 
@@ -166,7 +166,7 @@ std::vector<double> LimitReport(const TMeasurement& trace) {
         const double upper = upperRow < 0 ? 0 : LimitAt(table, upperRow, stimulus);
         const double lower = lowerRow < 0 ? 0 : LimitAt(table, lowerRow, stimulus);
         double verdict = -1;
-        if (const int last = std::max(upperRow, lowerRow); last >= 0)
+        if (const int last = std::max(upperRow, lowerRow); last >= 0 && trace.SweepComplete())
             verdict = Passes(table, last, trace.GetDisplayValue(point), last == upperRow ? upper : lower);
         report.insert(report.end(),
                       {trace.StimulusToSI(stimulus), verdict, trace.ResponseToSI(upper), trace.ResponseToSI(lower)});
@@ -188,10 +188,9 @@ std::vector<double> RippleReport(const TMeasurement& trace) {
     for (const TRippleLine::RippleSegment& row : trace.RippleLine().Segments()) {
         ++number;
         if (row.RippleType == 0) continue;
-        const double ripple = row.MeasuredMax - row.MeasuredMin;
         ++report[0];
         report.insert(report.end(),
-                      {static_cast<double>(number), trace.ResponseToSI(ripple), ripple > row.RippleLimit ? 1.0 : 0.0});
+                      {static_cast<double>(number), trace.ResponseToSI(row.Ripple()), row.Fails() ? 1.0 : 0.0});
     }
     return report;
 }

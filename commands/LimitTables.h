@@ -25,9 +25,9 @@ void SetRippleTable(TMeasurement& trace, std::span<const double> table);
 std::array<double, 6> PeakLimit(const TMeasurement& trace);
 void SetPeakLimit(TMeasurement& trace, std::span<const double> numbers);
 
-// For each point its stimulus, the verdict (-1 no limit there, 0 failed, 1 passed), the upper and the lower limit, 0
-// where there is none. Whether the test is on does not matter. Of the points that a row spans the last one is not
-// judged; where rows overlap the last one counts.
+// For each point its stimulus, the verdict (-1 none, 0 failed, 1 passed), the upper and the lower limit, 0 where there
+// is none. A point has no verdict where there is no limit, and until a whole sweep is there. Whether the test is on
+// does not matter. Of the points that a row spans the last one is not judged; where rows overlap the last one counts.
 std::vector<double> LimitReport(const TMeasurement& trace);
 // The stimuli of the points that failed the test.
 std::vector<double> FailedStimuli(const TMeasurement& trace);

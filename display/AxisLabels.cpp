@@ -171,6 +171,15 @@ QStringList ValueLabels(double top, double perDivision, int divisions) {
         }
         return labels;
     };
+    // Siemens and milliwatts may be so small that decimals show none of them.
+    if (std::max(std::abs(top), std::abs(top - divisions * perDivision)) < 0.001) {
+        QStringList labels;
+        for (int k = 0; k <= divisions; ++k) {
+            const double value = top - k * perDivision;
+            labels += FormatGeneral(std::abs(value) < perDivision * 1e-6 ? 0 : value, 3);
+        }
+        return labels;
+    }
     int decimals = Limit(2 - ToInt(std::floor(std::log10(perDivision))), 0, 6);
     QStringList labels = withDecimals(decimals);
     while (decimals > 0 && (std::ranges::all_of(labels, EndsInZero) ||

@@ -61,10 +61,10 @@ void AddTestLines(const TChartLook& look, const TMeasurement& trace, std::vector
                 add(limits.EffectiveBegArgument(i), limits.EffectiveEndArgument(i), limits.EffectiveBegValue(i),
                     limits.EffectiveEndValue(i), color, false);
     }
-    if (settings.ShowRippleLimit)
+    if (settings.ShowRippleLimit && trace.SweepComplete())
         for (const TRippleLine::RippleSegment& band : trace.RippleLine().Segments()) {
             if (band.RippleType == 0) continue;
-            const bool failed = settings.RippleTest && band.MeasuredMax - band.MeasuredMin > band.RippleLimit;
+            const bool failed = settings.RippleTest && band.Fails();
             const double middle = (band.MeasuredMin + band.MeasuredMax) / 2;
             for (const double value : {middle - band.RippleLimit / 2, middle + band.RippleLimit / 2})
                 add(band.BegArgument, band.EndArgument, value, value, failed ? look.Limit : look.LimitPass, false);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "controls/LangModule.h"
@@ -16,7 +17,7 @@
 namespace {
 
 QString NumberText(double value) {
-    return FormatPlain(value, 4);
+    return value != 0 && std::abs(value) < 0.001 ? FormatGeneral(value, 4) : FormatPlain(value, 4);
 }
 
 QString DisplayText(TTraceDisplay display) {

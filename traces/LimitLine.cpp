@@ -36,7 +36,7 @@ void TLimitLine::SetEndArgument(int i, double value) {
 
 void TLimitLine::SetValue(double LimitSegment::*field, int i, double value) {
     LimitSegment* const segment = FTable.Find(i);
-    if (segment && ReplaceLimited(segment->*field, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (segment && ReplaceResponse(segment->*field, value)) Changed();
 }
 
 void TLimitLine::SetBegValue(int i, double value) {
@@ -103,11 +103,10 @@ void TLimitLine::LimitLineTest() {
         const double rise = segment.EndValue - segment.BegValue;
         // Upper limits are tested upside down, so that both are lower ones. A value on the line passes.
         const double sign = segment.LimitType == TLimitType::Upper ? -1 : 1;
-        const double rounding = 1e-12 * (std::abs(segment.BegValue) + std::abs(segment.EndValue));
         const auto least = [&](int point) {
             const double distance = curve.X()[static_cast<size_t>(point)] - segment.BegArgument;
-            const double place = width > 0 ? Limit(distance / width, 0.0, 1.0) : 0;
-            return sign * (segment.BegValue + place * rise) - rounding;
+            const double risen = width > 0 ? Limit(distance / width, 0.0, 1.0) * rise : 0;
+            return sign * (segment.BegValue + risen) - RoundingOf(segment.BegValue, risen);
         };
         rest.TakeOut(
             points,

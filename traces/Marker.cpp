@@ -207,11 +207,11 @@ void TMarker::SearchBoundIncrement(double& si, int steps) const {
 }
 
 void TMarker::SetPeakExcursion(double value) {
-    if (ReplaceLimited(FPeakExcursion, value, Trace().GetMinValue(), Trace().GetMaxValue())) Settle();
+    if (ReplaceResponse(FPeakExcursion, value)) Settle();
 }
 
 void TMarker::SetTargetValue(double value) {
-    if (ReplaceLimited(FTargetValue, value, Trace().GetMinValue(), Trace().GetMaxValue())) Settle();
+    if (ReplaceResponse(FTargetValue, value)) Settle();
 }
 
 void TMarker::SetPeakPolarity(TPolarity polarity) {

@@ -248,7 +248,7 @@ double TMeasurement::GreatestScaleDiv() const {
 
 void TMeasurement::SetScaleDiv(double value) {
     if (std::isnan(value)) return;
-    value = Limit(value, LeastScaleDiv, GreatestScaleDiv());
+    value = Limit(value, FormatDefaults(FSettings.TraceFormat).LeastScaleDiv, GreatestScaleDiv());
     double& scale = FFormats.GetFormat(FSettings.TraceFormat).ScaleDiv;
     if (SameValue(value, scale)) return;
     scale = value;
@@ -274,11 +274,12 @@ void TMeasurement::SetScalePerDivision(double value) {
 }
 
 void TMeasurement::StepScalePerDivision(double& value, int steps) const {
-    value = Limit(StepValue(value, steps, 0.01), 0.001, GreatestScaleDiv());
+    const double least = FormatDefaults(FSettings.TraceFormat).LeastScaleDiv;
+    value = Limit(StepValue(value, steps, 100 * least), 10 * least, GreatestScaleDiv());
 }
 
 void TMeasurement::StepRefValue(double& value, int steps) const {
-    value = Limit(StepValue(value, steps, 0.01), GetMinValue(), GetMaxValue());
+    value = Limit(StepValue(value, steps, std::min(0.01, GetScaleDiv())), GetMinValue(), GetMaxValue());
 }
 
 // ---- Lists on the chart

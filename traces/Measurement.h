@@ -325,6 +325,7 @@ private:
     void AutoFullScale();
     void ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const;
     bool IsTimeDomainAllowed() const noexcept;
+    void FitTimeWindows();  // into the limits of the sweep
     double AxisUnitsPerSecond() const noexcept;
     double GreatestScaleDiv() const;
 

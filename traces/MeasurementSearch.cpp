@@ -56,12 +56,13 @@ std::optional<TEdges> BandEdges(const TTraceCurve& curve, double from, double le
     return TEdges{*left, *right};
 }
 
-// The next stretch below the level that begins and ends within the trace, seen from a place above it.
-std::optional<TEdges> NextNotch(const TTraceCurve& curve, double from, double level) {
+// The next stretch below the level that begins and ends within the trace, seen from a place above it. What only touches
+// the level, but for rounding, is no notch.
+std::optional<TEdges> NextNotch(const TTraceCurve& curve, double from, double level, double rounding) {
     std::optional<TEdges> nearest;
     double distance = std::numeric_limits<double>::infinity();
     for (const bool toTheRight : {true, false}) {
-        const auto near = curve.Reach(from, toTheRight, level, false);
+        const auto near = curve.Reach(from, toTheRight, level - rounding, false);
         const auto far = near ? curve.Reach(*near, toTheRight, level, true) : std::nullopt;
         if (!far || std::abs(*near - from) >= distance) continue;
         distance = std::abs(*near - from);
@@ -186,7 +187,7 @@ bool TMeasurement::SearchNotch(double& left, double& right, double& value, doubl
     value = GetValueAtStimulus(reference);
     auto edges = BandEdges(curve, from, value + std::abs(threshold), true);
     // With a reference beside the notch the threshold counts from above.
-    if (!edges) edges = NextNotch(curve, from, value - std::abs(threshold));
+    if (!edges) edges = NextNotch(curve, from, value - std::abs(threshold), RoundingOf(value, threshold));
     if (!edges) return false;
     left = curve.XAt(edges->Left);
     right = curve.XAt(edges->Right);
@@ -209,6 +210,7 @@ TBandwidthResult TMeasurement::MarkerBandwidthSearch() const {
     const auto search = FMarkers.BandwidthType() == TBandwidthType::Bandpass ? &TMeasurement::SearchBandpass
                                                                              : &TMeasurement::SearchNotch;
     result.Found = (this->*search)(result.Low, result.High, result.Loss, FMarkers.BandwidthValue(), result.Reference);
+    if (result.Low > result.High) std::swap(result.Low, result.High);  // the stimulus falls from left to right
     return result;
 }
 

@@ -71,7 +71,7 @@ void TMeasurement::LoadFromIni(const TFastIni& ini, const QString& section) {
     for (int i = 0; i < TraceFormatCount; ++i) {
         const auto format = static_cast<TTraceFormat>(i);
         double& scale = FFormats.GetFormat(format).ScaleDiv;
-        if (scale < LeastScaleDiv) scale = FormatDefaults(format).ScaleDiv;
+        if (scale < FormatDefaults(format).LeastScaleDiv) scale = FormatDefaults(format).ScaleDiv;
     }
     FMemories.LoadFromIni(ini, section);
     if (ShowsMemory() && FMemories.Count() == 0) FSettings.TraceDisplay = TTraceDisplay::Data;

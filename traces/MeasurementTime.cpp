@@ -132,8 +132,9 @@ void TMeasurement::SetTransformMode(TResponseType type) {
 }
 
 void TMeasurement::SetReflectionType(TReflectionType type) {
-    if (Choose(FSettings.ReflectionType, type, TReflectionType::OneWay))
-        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+    if (!Choose(FSettings.ReflectionType, type, TReflectionType::OneWay)) return;
+    FitTimeWindows();
+    TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingType(TGatingType type) {
@@ -213,13 +214,15 @@ void TMeasurement::SetLowPassFrequency() {
     FRange.SetSweepMode(TSweepMode::LIN);
 }
 
+void TMeasurement::FitTimeWindows() {
+    if (!IsTimeDomainAllowed()) return;
+    TransformWindow(FSettings, GetMaxTransformTime()).Fit();
+    GatingWindow(FSettings, GetMaxTransformTime()).Fit();
+}
+
 void TMeasurement::RangeChanged() {
-    if (IsTimeDomainAllowed()) {
-        TransformWindow(FSettings, GetMaxTransformTime()).Fit();
-        GatingWindow(FSettings, GetMaxTransformTime()).Fit();
-    } else {
-        FSettings.EnableTransform = FSettings.EnableGating = false;
-    }
+    FitTimeWindows();
+    if (!IsTimeDomainAllowed()) FSettings.EnableTransform = FSettings.EnableGating = false;
     FHoldReset = true;
     Recalculate();
 }

@@ -287,7 +287,7 @@ void TMeasurement::StepStimulusValue(double& si, int steps) const {
 }
 
 void TMeasurement::StepResponseValue(double& si, int steps) const {
-    si = ResponseToSI(Limit(StepValue(ResponseFromSI(si), steps, 0.1), GetMinValue(), GetMaxValue()));
+    si = ResponseToSI(StepValue(ResponseFromSI(si), steps, std::min(0.1, GetScaleDiv())));
 }
 
 // ---- A scale that suits the values
@@ -315,15 +315,18 @@ void TMeasurement::AutoScale() {
     if (IsSmithOrPolarFormat()) return AutoFullScale();
     const TValueRange range = ShownValues();
     const double width = (range.High - range.Low) * 1.1;
-    if (!(width > 0.001)) return;
-    SetScaleDiv(RoundScale(width) / FView.Settings().Divisions);
+    // A flat trace keeps its scale, and what rounding makes of one is flat as well.
+    const double rounding = 1e-9 * std::max(std::abs(range.Low), std::abs(range.High));
+    const int divisions = FView.Settings().Divisions;
+    const double least = std::max(FormatDefaults(FSettings.TraceFormat).LeastScaleDiv * divisions, rounding);
+    if (width > std::min(least, GetFullScale())) SetScaleDiv(RoundScale(width) / divisions);
     AutoReference();
 }
 
 // The readouts of a round chart, such as ohms, say nothing about its size.
 void TMeasurement::AutoFullScale() {
     double greatest = 0;
-    const std::span<const TComplex> points = DisplayedValues();
+    const std::span<const TComplex> points = HoldValues();
     for (size_t i = 0; i < points.size(); ++i) {
         const double size = std::abs(points[i]);
         if (std::isfinite(size) && IsMeasured(static_cast<int>(i))) greatest = std::max(greatest, size);
@@ -333,12 +336,20 @@ void TMeasurement::AutoFullScale() {
     if (greatest > 0) SetScalePerDivision(RoundScale(greatest / noise));
 }
 
-// Puts the middle of the values near the middle of the chart, on a multiple of the scale.
+// Puts the middle of the values near the middle of the chart, on a multiple of the scale. Where that would push the
+// values over an edge the next finer place serves.
 void TMeasurement::AutoReference() {
     if (IsSmithOrPolarFormat()) return;
     const TValueRange range = ShownValues();
     if (range.Low > range.High) return;
     const double scale = GetScaleDiv();
-    const double middle = std::floor((range.Low + range.High) / 2 / scale + 0.5) * scale;
-    SetRefValue(middle - (GetRefPosition() - FView.Settings().Divisions / 2) * scale);
+    const double middle = (range.Low + range.High) / 2;
+    const auto rounded = [middle](double step) { return std::floor(middle / step + 0.5) * step; };
+    const auto shows = [&](double centre) {
+        return centre - range.Low <= GetFullScale() / 2 && range.High - centre <= GetFullScale() / 2;
+    };
+    double centre = rounded(scale);
+    for (const double finer : {rounded(scale / 10), middle})
+        if (!shows(centre) && shows(finer)) centre = finer;
+    SetRefValue(centre - (GetRefPosition() - FView.Settings().Divisions / 2) * scale);
 }

@@ -47,11 +47,11 @@ void TPeakLimit::SetEndArgument(double value) {
 }
 
 void TPeakLimit::SetBegValue(double value) {
-    if (ReplaceLimited(FBegValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (ReplaceResponse(FBegValue, value)) Changed();
 }
 
 void TPeakLimit::SetEndValue(double value) {
-    if (ReplaceLimited(FEndValue, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (ReplaceResponse(FEndValue, value)) Changed();
 }
 
 // ---- Test

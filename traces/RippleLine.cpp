@@ -1,6 +1,6 @@
 #include "traces/RippleLine.h"
 
-#include <cmath>
+#include <limits>
 
 #include "foundation/FastIni.h"
 #include "model/SettingKeys.h"
@@ -24,7 +24,7 @@ void TRippleLine::SetEndArgument(int i, double value) {
 
 void TRippleLine::SetRippleLimit(int i, double value) {
     RippleSegment* const segment = FTable.Find(i);
-    if (segment && ReplaceLimited(segment->RippleLimit, value, FTrace.GetMinValue(), FTrace.GetMaxValue())) Changed();
+    if (segment && ReplaceResponse(segment->RippleLimit, value)) Changed();
 }
 
 void TRippleLine::SetRippleType(int i, int type) {
@@ -50,14 +50,16 @@ void TRippleLine::Clear() {
 // ---- Test
 
 const TTestTable<TRippleLine::RippleSegment>& TRippleLine::Measured() const {
-    const uint64_t sweep = FTrace.SweepRevision();
+    constexpr uint64_t noSweep = std::numeric_limits<uint64_t>::max();
+    const uint64_t revision = FTrace.SweepRevision();
+    const uint64_t sweep = FTrace.SweepComplete() ? revision : noSweep;
     if (sweep == FMeasuredRevision) return FTable;
     auto& self = const_cast<TRippleLine&>(*this);
     self.FMeasuredRevision = sweep;
     const TTraceCurve& curve = FTrace.Curve();
     for (RippleSegment& segment : self.FTable.Rows()) {
         const auto bounds = curve.Bounds(curve.PointsBetween(segment.BegArgument, segment.EndArgument));
-        const bool any = bounds.Low <= bounds.High;
+        const bool any = sweep != noSweep && bounds.Low <= bounds.High;
         segment.MeasuredMin = any ? bounds.Low : 0;
         segment.MeasuredMax = any ? bounds.High : 0;
     }
@@ -70,11 +72,8 @@ void TRippleLine::RippleLimitTest() {
     FFailList.clear();
     if (!FTrace.Settings().RippleTest || !FTrace.SweepComplete()) return;
     const std::span<const RippleSegment> segments = Segments();
-    for (size_t i = 0; i < segments.size(); ++i) {
-        const RippleSegment& segment = segments[i];
-        if (segment.RippleType == 1 && segment.MeasuredMax - segment.MeasuredMin > segment.RippleLimit)
-            FFailList.push_back(static_cast<int>(i));
-    }
+    for (size_t i = 0; i < segments.size(); ++i)
+        if (segments[i].Fails()) FFailList.push_back(static_cast<int>(i));
 }
 
 std::span<const int> TRippleLine::FailList() const {

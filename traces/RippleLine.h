@@ -25,6 +25,11 @@ public:
         double MeasuredMin = 0;
         double MeasuredMax = 0;
         uint64_t Id = 0;
+
+        double Ripple() const noexcept { return MeasuredMax - MeasuredMin; }
+        bool Fails() const noexcept {
+            return RippleType == 1 && Ripple() > RippleLimit + RoundingOf(MeasuredMin, MeasuredMax);
+        }
     };
 
     int SegmentCount() const noexcept { return FTable.Count(); }
@@ -33,7 +38,7 @@ public:
     double EndArgument(int i) const noexcept { return FTable.Get(i).EndArgument; }
     double RippleLimit(int i) const noexcept { return FTable.Get(i).RippleLimit; }
     int RippleType(int i) const noexcept { return FTable.Get(i).RippleType; }
-    // What the trace does there, whether the test is on or not.
+    // What the trace does there, whether the test is on or not; 0 until a whole sweep is there.
     double MeasuredMin(int i) const { return Measured().Get(i).MeasuredMin; }
     double MeasuredMax(int i) const { return Measured().Get(i).MeasuredMax; }
     std::span<const RippleSegment> Segments() const { return Measured().Rows(); }

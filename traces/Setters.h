@@ -30,3 +30,9 @@ inline bool ReplaceNumber(double& field, double value) noexcept {
 inline bool ReplaceLimited(double& field, double value, double low, double high) noexcept {
     return !std::isnan(value) && Replace(field, Limit(value, low, high));
 }
+
+// Limits, targets and differences of responses stand as given, whatever the chart can show: a verdict must not go by
+// another number. Infinity, which means no limit, becomes a number that files can hold.
+inline bool ReplaceResponse(double& field, double value) noexcept {
+    return ReplaceLimited(field, value, -1e300, 1e300);
+}

@@ -10,6 +10,11 @@
 #include "foundation/TextConversions.h"
 #include "traces/TraceTypes.h"
 
+// How far the sum or difference of two responses may be off by rounding: nothing fails by so little.
+inline double RoundingOf(double a, double b) noexcept {
+    return 1e-12 * (std::abs(a) + std::abs(b));
+}
+
 // The rows of a limit or ripple table. Each holds for a stretch of the axis, from BegArgument to EndArgument, and has
 // an Id that is never used twice in a run.
 template <class TSegment>

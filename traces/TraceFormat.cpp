@@ -2,18 +2,22 @@
 
 namespace {
 
+// Linear numbers may be the ohms of an open line, or the siemens of a small capacitor.
+constexpr double Most = 1e15;
+constexpr double Least = 1e-10;
+
 // Smith and polar charts: a tenth of the radius a division.
-constexpr TFormatDefaults Chart{0, 10000, 0.1, 0.5, 5};
+constexpr TFormatDefaults Chart{0, Most, Least, 0.1, 0.5, 5};
 
 constexpr std::array<TFormatDefaults, TraceFormatCount> Defaults{{
-    {-1000, 1000, 10, 0, 5},     // MLOG
-    {-360, 360, 45, 0, 5},       // PHAS
-    {-50000, 50000, 800, 0, 5},  // UPH
-    {0, 10000, 10, 50, 5},       // GDEL
-    {1, 10001, 1, 6, 5},         // SWR
-    {-1000, 1000, 0.2, 0, 5},    // REAL
-    {-1000, 1000, 0.2, 0, 5},    // IMAG
-    {0, 10000, 0.1, 0.5, 5},     // MLIN
+    {-1000, 1000, 1e-4, 10, 0, 5},    // MLOG
+    {-360, 360, 1e-4, 45, 0, 5},      // PHAS
+    {-1e8, 1e8, 1e-4, 800, 0, 5},     // UPH: half a turn for each point of the longest sweep
+    {-1e9, 1e9, 1e-4, 10, 50, 5},     // GDEL
+    {1, 10001, 1e-4, 1, 6, 5},        // SWR
+    {-Most, Most, Least, 0.2, 0, 5},  // REAL
+    {-Most, Most, Least, 0.2, 0, 5},  // IMAG
+    {0, Most, Least, 0.1, 0.5, 5},    // MLIN
     Chart,
     Chart,
     Chart,

@@ -11,12 +11,11 @@ struct TFormat {
     int RefPosition = 0;  // divisions from the top
 };
 
-constexpr double LeastScaleDiv = 1e-4;
-
-// What never changes about a format: its bounds and the scale that it begins with.
+// What never changes about a format: the bounds of its scale, and the scale that it begins with.
 struct TFormatDefaults {
-    double MinValue;
+    double MinValue;  // of the reference
     double MaxValue;
+    double LeastScaleDiv;
     double ScaleDiv;
     double RefValue;
     int RefPosition;

@@ -46,6 +46,27 @@ TEST(LimitTables, WhereRowsOverlapTheLastOneCounts) {
     }
 }
 
+TEST(LimitTables, NothingIsJudgedBeforeAWholeSweepIsThere) {
+    TModel model;
+    model.SetTenPoints();
+    SetLimitTable(model.Trace, std::vector<double>{1, 2, 1e8, 1e9, -10, -10});
+    SetRippleTable(model.Trace, std::vector<double>{1, 1, 1e8, 1e9, 3});
+    const auto verdict = [&] { return LimitReport(model.Trace)[1]; };
+    for (int i = 0; i < 5; ++i) {
+        model.Range.SetPointCorrectedValue(0, 0, 1, i);
+        model.Range.FinishPoint(0, i);
+    }
+    EXPECT_EQ(verdict(), -1);
+    EXPECT_EQ(RippleReport(model.Trace), (std::vector<double>{1, 1, 0, 0}));
+    model.Sweep([](int i) { return i == 0 ? 0.1 : 1; }, [](int) { return 0; });
+    EXPECT_EQ(verdict(), 0);
+    EXPECT_EQ(RippleReport(model.Trace)[3], 1);
+    // The readings of that sweep were made elsewhere.
+    model.Range.SetStopFrequency(900);
+    EXPECT_EQ(verdict(), -1);
+    EXPECT_EQ(RippleReport(model.Trace), (std::vector<double>{1, 1, 0, 0}));
+}
+
 TEST(LimitTables, ALongTableIsOneChange) {
     TModel model(3);
     model.Range.SetPoints(200001);

@@ -35,6 +35,7 @@ TEST(AxisLabels, ValueAxisHasAsManyDecimalsAsItNeeds) {
     EXPECT_EQ(ends(50, 10), u"50 0 -50");
     EXPECT_EQ(ends(1, 0.2), u"1.0 0.0 -1.0");
     EXPECT_EQ(ends(53.217, 10), u"53.2 3.2 -46.8");
+    EXPECT_EQ(ends(1e-5, 2e-6), u"1E-5 0 -1E-5");
     EXPECT_EQ(ends(-1000, 0.001), u"-1000 -1000 -1000") << "no longer than its place";
 }
 

@@ -183,6 +183,12 @@ TEST_F(Markers, BandwidthIsFoundAroundItsReference) {
     EXPECT_NEAR(band.Low, 175, 1e-9);
     EXPECT_NEAR(band.High, 1025, 1e-9);
 
+    // On the way to the notch the trace touches the threshold.
+    Write({0, 0, -3, 0, -1, -5, -9, -5, -1, 0, 0});
+    band = search();
+    EXPECT_NEAR(band.Low, 550, 1e-9);
+    EXPECT_NEAR(band.High, 850, 1e-9);
+
     List.SetBandwidthRefName(QStringLiteral("MARKer"));
     band = search();
     EXPECT_FALSE(band.Found);
@@ -190,6 +196,16 @@ TEST_F(Markers, BandwidthIsFoundAroundItsReference) {
     Write(RampValues);
     AddMarker(600);
     EXPECT_FALSE(search().Found);
+}
+
+TEST_F(Markers, BandwidthOfAFallingSweepIsPositive) {
+    Model.Range.SetSweepMode(TSweepMode::POW);
+    Model.Range.SetStartPower(0);
+    Model.Range.SetPowerSpan(-20);  // the stop lies below the start
+    ASSERT_LT(Trace.GetStimulusValue(10), Trace.GetStimulusValue(0));
+    Write(Made([](int i) { return -2.0 * std::abs(i - 5); }));
+    const TBandwidthResult band = Trace.MarkerBandwidthSearch();
+    EXPECT_NEAR(band.High - band.Low, 6, 1e-9);
 }
 
 // ---- Figures between markers
@@ -375,6 +391,49 @@ TEST_F(Limits, JudgeEveryPointOfASegment) {
     EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{6});
 }
 
+// What a chart of the format can show says nothing about what a device has to reach.
+TEST_F(Limits, StandAsGivenInEveryFormat) {
+    const auto write = [&](TTraceFormat format, double value) {
+        Trace.SetFormat(format);
+        Write(TValues(11, value));
+    };
+    Trace.SetLimitTest(true);
+    Trace.SetPeakLimitTest(true);
+    TPeakLimit& peak = Trace.PeakLimit();
+    peak.SetPeakLimType(TPeakLimType::Response);
+
+    write(TTraceFormat::REAL, 3000);  // ohm
+    AddLimit(TLimitType::Upper, 100, 1100, 3500, 3500);
+    peak.SetEndValue(3500);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    EXPECT_FALSE(peak.Failed());
+    Trace.LimitLine().Clear();
+
+    write(TTraceFormat::GDEL, -1e-9);
+    AddLimit(TLimitType::Lower, 100, 1100, -2, -2);
+    peak.SetBegValue(-2);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    EXPECT_FALSE(peak.Failed());
+    AddLimit(TLimitType::Upper, 100, 1100, std::numeric_limits<double>::infinity(), 1e38);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+
+    Trace.SetFormat(TTraceFormat::SWR);
+    Write({1, 1.9, 1, 1, 1, 1, 1, 1, 1, 1, 1});
+    TRippleLine& ripple = Trace.RippleLine();
+    ripple.AddSegment(0);
+    ripple.SetEndArgument(0, 1100);
+    ripple.SetRippleType(0, 1);
+    ripple.SetRippleLimit(0, 0.2);
+    Trace.SetRippleTest(true);
+    EXPECT_FALSE(ripple.Passed());
+    TMarker& marker = AddMarker(600);
+    marker.SetPeakExcursion(0.5);
+    marker.SearchWithType(TSearchType::MaxPeak);
+    EXPECT_EQ(marker.Argument(), 200);
+    marker.SetTargetValue(-7);
+    EXPECT_EQ(marker.TargetValue(), -7);
+}
+
 // Long tables are tested without looking at each point for each segment.
 TEST_F(Limits, ManyOverlappingSegmentsGiveWhatEachOfThemGives) {
     Model.Range.SetPoints(2001);
@@ -456,6 +515,9 @@ TEST_F(Limits, RippleIsThePeakToPeakOfASegment) {
     Trace.SetRippleTest(true);
     EXPECT_EQ(Points(ripple.FailList()), TPoints{0});
     ripple.SetRippleLimit(0, 3);
+    EXPECT_TRUE(ripple.Passed());
+    Write({0, 0, 0.1, 0.2, 0.3, 0.4, 0, 0, 0, 0, 0});
+    ripple.SetRippleLimit(0, 0.3);  // which 0.4 - 0.1 is but for rounding
     EXPECT_TRUE(ripple.Passed());
 }
 

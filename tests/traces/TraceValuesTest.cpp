@@ -111,8 +111,8 @@ TEST(TraceValues, AreStepped) {
     si = 5e-9;
     trace.StepResponseValue(si, 1);
     EXPECT_NEAR(si, 5.1e-9, 1e-20);
-    trace.StepResponseValue(si, -1000);
-    EXPECT_EQ(si, 0);
+    trace.StepResponseValue(si, -100);  // delays may be negative
+    EXPECT_NEAR(si, -4.9e-9, 1e-20);
 }
 
 TEST(TraceValues, ChooseTheirScale) {
@@ -120,7 +120,7 @@ TEST(TraceValues, ChooseTheirScale) {
         double Low, High;
         double Scale, Reference;
     };
-    const TCase cases[] = {{-3.2, 12.8, 2, 4}, {-0.1, 0.2, 0.05, 0.05}, {-70, -10, 10, -40}, {5, 5, 10, 0}};
+    const TCase cases[] = {{-3.2, 12.8, 2, 4}, {-0.1, 0.2, 0.05, 0.05}, {-70, -10, 10, -40}, {5, 5, 10, 10}};
     TModel model;
     model.SetTenPoints();
     for (const TCase& c : cases) {
@@ -131,6 +131,49 @@ TEST(TraceValues, ChooseTheirScale) {
         trace.AutoScale();
         EXPECT_NEAR(trace.GetScaleDiv(), c.Scale, 1e-9) << c.Low;
         EXPECT_NEAR(trace.GetRefValue(), c.Reference, 1e-9) << c.Low;
+    }
+}
+
+// Flat or wide, narrow or far away: after auto scale the trace is on the chart, and not a line on one that could show
+// more.
+TEST(TraceValues, AreInViewAfterAutoScale) {
+    struct TCase {
+        TTraceFormat Format;
+        double Low, High;
+    };
+    using F = TTraceFormat;
+    const TCase cases[] = {{F::REAL, 2000, 3000},  {F::REAL, 0.02, 0.020001}, {F::REAL, -1e14, 1e14},
+                           {F::IMAG, -3e-6, 2e-6}, {F::MLIN, 1e-5, 3e-5},     {F::MLIN, 0, 1e6},
+                           {F::MLOG, -80, -80},    {F::MLOG, -80.002, -80},   {F::MLOG, -1000, 280},
+                           {F::MLOG, -4.54, 4.54}, {F::PHAS, -180, 180},      {F::UPH, -3e7, 0},
+                           {F::GDEL, -2.5, -2},    {F::GDEL, 2e7, 2.1e7},     {F::SWR, 1, 1},
+                           {F::SWR, 1, 10001},     {F::SLIN, 0, 5e5},         {F::POL, 1e-5, 2e-5}};
+    TModel model;
+    model.SetTenPoints();
+    TMeasurement& trace = model.Trace;
+    for (const auto& [format, low, high] : cases) {
+        trace.SetFormat(format);
+        for (const int divisions : {4, 10, 20})
+            for (const int position : {0, divisions / 2, divisions}) {
+                SCOPED_TRACE(testing::Message() << static_cast<int>(format) << ": " << low << " to " << high << ", "
+                                                << position << " of " << divisions);
+                model.View.SetDivisions(divisions);
+                trace.SetRefPosition(position);
+                TComplexVector pairs(10, low);
+                pairs.back() = high;
+                if (format == F::GDEL)
+                    for (TComplex& pair : pairs) pair *= 1e-9;
+                trace.SetFData(pairs);
+                trace.AutoScale();
+                const bool round = trace.IsSmithOrPolarFormat();
+                const double top = round ? trace.GetFullScale() : trace.GetTopValue();
+                const double rounding = 1e-12 * std::abs(top);
+                EXPECT_GE(top, high - rounding);
+                EXPECT_LE(top - trace.GetFullScale(), low + rounding);
+                if (high > low) {
+                    EXPECT_LE(trace.GetFullScale(), 8 * (round ? high : high - low));
+                }
+            }
     }
 }
 
