@@ -10,6 +10,7 @@
 #include <limits>
 
 std::atomic<bool> ProgramFinalizing{false};
+std::atomic<double> DelayScale{1};
 
 namespace Waits {
 
@@ -30,7 +31,9 @@ public:
         FFirst = &waiter;
         if (waiter.FLimit != WaitForever) {
             constexpr std::chrono::milliseconds longest{std::numeric_limits<int>::max()};
-            waiter.FTimer = startTimer(std::min(waiter.FLimit, longest), Qt::PreciseTimer);
+            std::chrono::milliseconds limit = std::min(waiter.FLimit, longest);
+            if (!waiter.FList) limit = std::chrono::ceil<std::chrono::milliseconds>(limit * DelayScale.load());
+            waiter.FTimer = startTimer(limit, Qt::PreciseTimer);
             FTimers.insert(waiter.FTimer, &waiter);
         }
     }

@@ -101,6 +101,9 @@ private:
     return Waits::TWaiter(nullptr, time);
 }
 
+// How much of its time a delay takes: 1. Simulated hardware is ready sooner than the real one, so its tests set less.
+extern std::atomic<double> DelayScale;
+
 // As above, but throws TAbortError("Finalized") when the program ends: for procedures that just stop there.
 QCoro::Task<> DelayOrAbort(std::chrono::milliseconds time);
 

@@ -15,7 +15,10 @@
 namespace {
 
 constexpr int HeaderSize = 16;
-constexpr qsizetype MemorySize = 0x80000;
+
+qsizetype MemorySize(int modelIndex) {
+    return KindOfModel(modelIndex) == TModelKind::QJ ? 0xFE000 : 0x80000;
+}
 
 template <class T>
 T Read(const QByteArray& bytes, int place) {
@@ -41,7 +44,11 @@ QByteArray Message(int code, int status, uint32_t handle = 0, uint16_t argument 
 }  // namespace
 
 TFakeUsbDevice::TFakeUsbDevice(TFakeUsbServer& server, int modelIndex, const TUsbIds& ids)
-    : FServer(server), FModelIndex(modelIndex), FAnalyzer(modelIndex), FIds(ids), FMemory(MemorySize, '\xFF') {}
+    : FServer(server),
+      FModelIndex(modelIndex),
+      FAnalyzer(modelIndex),
+      FIds(ids),
+      FMemory(MemorySize(modelIndex), '\xFF') {}
 
 TUsbIds TFakeUsbDevice::Ids() const {
     const std::lock_guard lock(FMutex);
@@ -151,8 +158,9 @@ struct TFakeUsbServer::TClient {
     const int Socket;
     enum { Requests, Commands, Answers, Notifications } Role = Requests;
     TFakeUsbDevice* Device = nullptr;  // of a stream
-    QByteArray In;                     // not served yet
-    QByteArray Out;                    // not sent yet
+    int TimesPlugged = 0;
+    QByteArray In;   // not served yet
+    QByteArray Out;  // not sent yet
     bool Broken = false;
 };
 
@@ -190,16 +198,20 @@ void TFakeUsbServer::Attach(TDevice& settings) const {
     settings.SetRemoteUSBEnable(true);
 }
 
-TFakeUsbDevice& TFakeUsbServer::Plug(int modelIndex, bool running) {
+TFakeUsbDevice& TFakeUsbServer::Plug(int modelIndex, bool running, const TPrepare& prepare) {
     const TKnownDevice& model = KnownDevices[static_cast<size_t>(modelIndex)];
-    return Plug(modelIndex, running ? TUsbIds{model.RunningVendorId, model.RunningProductId, model.RunningRelease}
-                                    : TUsbIds{model.BootVendorId, model.BootProductId, model.BootRelease});
+    return Plug(modelIndex,
+                running ? TUsbIds{model.RunningVendorId, model.RunningProductId, model.RunningRelease}
+                        : TUsbIds{model.BootVendorId, model.BootProductId, model.BootRelease},
+                prepare);
 }
 
-TFakeUsbDevice& TFakeUsbServer::Plug(int modelIndex, const TUsbIds& ids) {
+TFakeUsbDevice& TFakeUsbServer::Plug(int modelIndex, const TUsbIds& ids, const TPrepare& prepare) {
+    std::unique_ptr<TFakeUsbDevice> owned(new TFakeUsbDevice(*this, modelIndex, ids));
+    TFakeUsbDevice& device = *owned;
+    if (prepare) prepare(device);
     std::unique_lock lock(FMutex);
-    FDevices.emplace_back(new TFakeUsbDevice(*this, modelIndex, ids));
-    TFakeUsbDevice& device = *FDevices.back();
+    FDevices.push_back(std::move(owned));
     lock.unlock();
     Notify(TUsbChange::Arrived);
     return device;
@@ -212,6 +224,48 @@ void TFakeUsbServer::Unplug(int number) {
         device.FPlugged = false;
     }
     Notify(TUsbChange::Removed);
+}
+
+void TFakeUsbServer::PlugAgain(int number) {
+    TFakeUsbDevice& device = Device(number);
+    {
+        const std::lock_guard lock(device.FMutex);
+        device.FPlugged = true;
+        ++device.FTimesPlugged;
+        device.FAnswers.clear();
+    }
+    Notify(TUsbChange::Arrived);
+}
+
+int TFakeUsbServer::DeviceCount() const {
+    const std::lock_guard lock(FMutex);
+    return static_cast<int>(FDevices.size());
+}
+
+void TFakeUsbServer::CallLater(std::chrono::microseconds delay, std::function<void()> work) {
+    {
+        const std::lock_guard lock(FMutex);
+        FCalls.push_back({TClock::now() + delay, std::move(work)});
+    }
+    Wake();
+}
+
+int TFakeUsbServer::MakeCalls() {
+    std::vector<TCall> due;
+    const auto now = TClock::now();
+    {
+        const std::lock_guard lock(FMutex);
+        const auto first =
+            std::stable_partition(FCalls.begin(), FCalls.end(), [now](const TCall& call) { return call.Time > now; });
+        due.assign(std::move_iterator(first), std::move_iterator(FCalls.end()));
+        FCalls.erase(first, FCalls.end());
+    }
+    for (const TCall& call : due) call.Work();
+    const std::lock_guard lock(FMutex);
+    if (FCalls.empty()) return -1;
+    const auto next = std::ranges::min_element(FCalls, {}, &TCall::Time)->Time;
+    const auto wait = std::chrono::ceil<std::chrono::milliseconds>(next - TClock::now()).count();
+    return static_cast<int>(std::clamp<int64_t>(wait, 0, 1000));
 }
 
 TFakeUsbDevice& TFakeUsbServer::Device(int number) {
@@ -244,6 +298,7 @@ void TFakeUsbServer::Wake() const {
 void TFakeUsbServer::Run() {
     std::vector<std::unique_ptr<TClient>> clients;
     for (;;) {
+        const int wait = MakeCalls();
         std::vector<TUsbChange> notifications;
         {
             const std::lock_guard lock(FMutex);
@@ -256,7 +311,7 @@ void TFakeUsbServer::Run() {
         std::vector<pollfd> waits = {{FWake, POLLIN, 0}, {FListener, POLLIN, 0}};
         for (const auto& client : clients)
             waits.push_back({client->Socket, static_cast<short>(client->Out.isEmpty() ? POLLIN : POLLIN | POLLOUT), 0});
-        poll(waits.data(), waits.size(), -1);
+        poll(waits.data(), waits.size(), wait);
         eventfd_t wakes;
         if (waits[0].revents) eventfd_read(FWake, &wakes);
         for (size_t i = 0; i < clients.size(); ++i)
@@ -275,8 +330,10 @@ void TFakeUsbServer::Send(TClient& client, const std::vector<TUsbChange>& notifi
         for (const TUsbChange change : notifications) client.Out += Message(20, 0, 0, static_cast<uint16_t>(change));
     if (client.Device) {
         const std::lock_guard lock(client.Device->FMutex);
-        if (client.Role == TClient::Answers) client.Out += std::exchange(client.Device->FAnswers, {});
-        if (!client.Device->FPlugged) client.Broken = true;
+        if (!client.Device->FPlugged || client.Device->FTimesPlugged != client.TimesPlugged)
+            client.Broken = true;
+        else if (client.Role == TClient::Answers)
+            client.Out += std::exchange(client.Device->FAnswers, {});
     }
     if (client.Out.isEmpty()) return;
     const ssize_t sent = send(client.Socket, client.Out.constData(), static_cast<size_t>(client.Out.size()),
@@ -363,6 +420,8 @@ QByteArray TFakeUsbServer::Reply(TClient& client, const QByteArray& request) {
             if (device) {
                 client.Role = code == 14 ? TClient::Commands : TClient::Answers;
                 client.Device = device;
+                const std::lock_guard deviceLock(device->FMutex);
+                client.TimesPlugged = device->FTimesPlugged;
             }
             break;
         case 18:  // notifications

@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/support/SimulatedAnalyzer.h"
+#include "tests/sweep/Engine.h"
+
+using testing::Contains;
+using testing::Each;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// The engine measures through an analyzer that behaves like hardware, and must find what is connected to it.
+
+namespace {
+
+struct SimulatedSweep : testing::Test {
+    SimulatedSweep() {
+        Server.Attach(Engine.Instrument.Device);
+        Engine.BuildTables();
+    }
+
+    // A sweep of whatever is connected: the corrected values for each point.
+    std::vector<TComplex> Sweep(const TRange& range, int to = 1) {
+        EXPECT_TRUE(Engine.Sweep());
+        const std::span<const TComplex> values = range.Points().Corrected.Column(to - 1, 0);
+        return {values.begin(), values.end()};
+    }
+
+    TFakeUsbServer Server{-1};
+    TSimulatedAnalyzer Analyzer{Server, 6};
+    TEngine Engine{6};
+};
+
+}  // namespace
+
+TEST_F(SimulatedSweep, FindsAKnownDeviceByComparingItWithStandards) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(201);
+    ASSERT_TRUE(Engine.Connect());
+    const std::vector<double>& frequencies = range.Points().Frequency;
+    ASSERT_EQ(frequencies.size(), 201u);
+
+    const TDut device = Duts::Random(1, 7);
+    std::vector<std::vector<TComplex>> readings;
+    for (const TDut& dut : {Duts::Load(), Duts::Short(30), Duts::Open(80), device}) {
+        Analyzer.Connect(dut, 1);
+        readings.push_back(Sweep(range));
+    }
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+
+    double offsets = 0;
+    for (size_t i = 0; i < frequencies.size(); ++i) {
+        const double f = frequencies[i];
+        const TComplex directivity = readings[0][i];
+        // reading - directivity = tracking * s / (1 - match * s), so (tracking, match) follow from two standards.
+        const TComplex s1 = Duts::Short(30).S(f)[0][0], s2 = Duts::Open(80).S(f)[0][0];
+        const TComplex m1 = readings[1][i] - directivity, m2 = readings[2][i] - directivity;
+        const TComplex match = (m1 / s1 - m2 / s2) / (m1 - m2);
+        const TComplex tracking = m1 / s1 - match * m1;
+        const TComplex m = readings[3][i] - directivity;
+        EXPECT_LT(std::abs(m / (tracking + match * m) - device.S(f)[0][0]), 1e-3) << f;
+        offsets += std::abs(m - device.S(f)[0][0]);
+    }
+    EXPECT_GT(offsets / 201, 0.05) << "the analyzer needs correction";
+}
+
+TEST_F(SimulatedSweep, MeasuresAFilterWithoutErrorsOfTheTestSet) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(16001);
+    range.SetIFBW(1000);
+    ASSERT_TRUE(Engine.Connect());
+    Analyzer.MakeTestSetPerfect();
+    Analyzer.Connect(Duts::BandPass(650, 100), 1, 2);
+    const std::vector<TComplex> s21 = Sweep(range, 2);
+    for (int i = 0; i < range.Points().Count(); i += 100) {
+        const double f = range.Points().Frequency[static_cast<size_t>(i)];
+        EXPECT_LT(std::abs(range.Points().Corrected.At(0, 0, i) - Analyzer.S(1, 1, f)), 1e-3) << f;
+        EXPECT_LT(std::abs(s21[static_cast<size_t>(i)] - Analyzer.S(2, 1, f)), 1e-3) << f;
+    }
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+}
+
+TEST_F(SimulatedSweep, MeasuresWhenTheTriggerComes) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(5);
+    ASSERT_TRUE(Engine.Connect());
+    TScanner& scan = Engine.Scanner;
+    scan.SetTriggerMode(TTriggerMode::Hold);
+    int measured = 0;
+    range.OnPointDone.Set([&] { ++measured; });
+    for (const int pulses : {1, 5}) {
+        scan.SetPointTrigger(pulses > 1);
+        scan.SetTriggerSource(TTriggerSource::Ext);
+        measured = 0;
+        for (int i = 0; i < pulses; ++i) {
+            ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger() && measured == i; }));
+            Analyzer.Trigger();
+        }
+        EXPECT_TRUE(WaitUntil([&] { return measured == 5 && scan.State() == TScannerState::Hold; }));
+        scan.SetTriggerSource(TTriggerSource::Int);
+        ASSERT_TRUE(WaitUntil([&] { return scan.State() == TScannerState::Hold; }));
+    }
+}
+
+TEST_F(SimulatedSweep, FindsTheAnalyzerAgainAfterAnInterruption) {
+    TRange& range = Engine.AddChannel();
+    ASSERT_TRUE(Engine.Connect());
+    int lost = 0;
+    Engine.Scanner.OnNotReady.Set([&] { ++lost; });
+    Analyzer.UnplugAfterFrames(50);
+    Engine.Scanner.StartSweep(0);
+    ASSERT_TRUE(WaitUntil([&] { return lost == 1; }));
+    bool ready = false;
+    Engine.Scanner.OnReady.Set([&] { ready = true; });
+    Analyzer.PlugAgain();
+    ASSERT_TRUE(WaitUntil([&] { return ready; }));
+    Analyzer.Connect(Duts::Short(), 1);
+    EXPECT_THAT(Sweep(range), Each(testing::ResultOf([](TComplex s) { return std::abs(s); }, testing::Gt(0.5))));
+}
+
+// The simulation itself: a frame that real hardware can't follow must not look good.
+TEST_F(SimulatedSweep, WrongSettingsGiveNoise) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(3);
+    ASSERT_TRUE(Engine.Connect());
+    const auto level = [&] {
+        EXPECT_TRUE(Engine.Sweep());
+        return std::abs(range.Points().Aux[0][1]);
+    };
+    EXPECT_GT(level(), 0.1);
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+
+    const auto spoil = [&](auto change) {
+        auto& point = std::get<std::vector<TZM4800PointSetting>>(range.MutablePoints().Setting)[1];
+        const TZM4800PointSetting good = point;
+        change(point);
+        Engine.Scanner.RebuildScanList();
+        EXPECT_LT(level(), 1e-3);
+        point = good;
+        Engine.Scanner.RebuildScanList();
+        return Analyzer.TakeComplaints();
+    };
+    EXPECT_THAT(spoil([](TZM4800PointSetting& point) { point.SignalPair.HighInt = 400; }),
+                Contains(HasSubstr("source: upper oscillator at 4")));
+    EXPECT_THAT(spoil([](TZM4800PointSetting& point) { ++point.HeterodynePair.HighInt; }),
+                Contains(HasSubstr("the receivers listen to")));
+    Analyzer.FailToLock(600, 700);
+    EXPECT_LT(level(), 1e-3);
+}
