@@ -1,33 +1,188 @@
 #include "model/CalKits.h"
 
+#include <QFile>
+#include <QFileInfo>
+
+#include "foundation/Errors.h"
 #include "foundation/FastIni.h"
+#include "foundation/Files.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "model/BuiltInKits.h"
+#include "model/CalKitConverter.h"
+#include "model/KitFiles.h"
+#include "model/StandardModel.h"
+
+using namespace Qt::StringLiterals;
 
 namespace {
 
-const auto Section = QStringLiteral("Network analyzer");
-const auto ImpedanceKey = QStringLiteral("SystemZ0");
+const QString Section = u"Network analyzer"_s;
+const QString ImpedanceKey = u"SystemZ0"_s;
+const QString KitKey = u"ActiveKitIndex"_s;
 
-double DefaultZ0(const TInstrument& instrument) noexcept {
-    return instrument.Device.ModelIndex() == 4 ? 75 : 50;
+// The kits without a definition come first: for 50 ohm, for 75 ohm.
+int FirstKit(const TInstrument& instrument) noexcept {
+    return instrument.Device.ModelIndex() == 4 ? 1 : 0;
+}
+
+QString KitPath(const QString& name) {
+    return CompleteFileName(name, DataFolder(u"CalKit"), u".ckd");
+}
+
+QString UserKitPath(int slot) {
+    return KitPath(u"CalKit%1.dat"_s.arg(slot + 1, 2, 10, '0'_L1));
+}
+
+std::optional<TKitContent> ReadKitFile(const QString& path, const TCalKit& kit, const TKitConvert& convert) {
+    try {
+        const TFastIni ini(path);
+        if (auto content = ReadKit(ini, kit)) return content;
+        if (!TCalKitConverter::Accepts(ini)) return std::nullopt;
+        TCalKitConverter converter(ini);
+        if (convert && !convert(converter)) return std::nullopt;
+        return converter.Content();
+    } catch (const TFileError&) {
+        return std::nullopt;
+    }
+}
+
+void WriteKitFile(const QString& path, const TCalKit& kit) {
+    TFastIni ini;
+    ini.FileName = path;
+    WriteKit(ini, kit);
+    ini.UpdateFile();
 }
 
 }  // namespace
 
-TCalKitsModule::TCalKitsModule(TInstrument& instrument) : FInstrument(instrument), FSystemZ0(DefaultZ0(instrument)) {}
+// ---- The list
 
-void TCalKitsModule::SetSystemZ0(double ohm) {
-    if (SameValue(ohm, FSystemZ0)) return;
-    FSystemZ0 = Limit(ohm, 0.001, 10000.0);
+TCalKits::TCalKits(TCalKitsModule& module, int active) : FModule(module), FActiveIndex(active) {
+    FKits = BuiltInKits(module);
+}
+
+TCalKit* TCalKits::Kit(int slot) const noexcept {
+    return slot >= 0 && slot < Count() ? FKits[static_cast<size_t>(slot)].get() : nullptr;
+}
+
+bool TCalKits::SelectKit(int slot) {
+    const TCalKit* const kit = Kit(slot);
+    if (!kit || kit->Label().isEmpty()) return false;
+    FActiveIndex = slot;
+    FModule.SetSystemZ0(LoadZ0());
+    FModule.Changed();
+    return true;
+}
+
+double TCalKits::LoadZ0() const noexcept {
+    return ActiveKit().Standard(TKitStandard::Load)->Value().OffsetZ0;
+}
+
+TCalKit& TCalKits::AddModuleKit(const QString& label, double ohm) {
+    if (TCalKit* const kit = ModuleKit()) return *kit;
+    std::vector<TCalStdValues> standards;
+    for (const auto& [type, name] : {std::pair{TStdType::Short, u"Short"_s},
+                                     {TStdType::Open, u"Open"_s},
+                                     {TStdType::Load, u"Load"_s},
+                                     {TStdType::Thru, u"Thru"_s},
+                                     {TStdType::Open, u"Open2"_s},
+                                     {TStdType::Load, u"Load2"_s}})
+        standards.push_back({.StdType = type, .Name = name, .OffsetZ0 = ohm});
+    TCalKit& kit =
+        *FKits.emplace_back(std::make_unique<TCalKit>(FModule, label, u"Automatic Calibration Module"_s, standards));
+    FRememberedIndex = std::exchange(FActiveIndex, KitCount);
+    FModule.Changed();
+    return kit;
+}
+
+void TCalKits::RemoveModuleKit() {
+    if (!ModuleKit()) return;
+    if (FActiveIndex == KitCount) FActiveIndex = FRememberedIndex;
+    FKits.pop_back();
+    FModule.Changed();
+}
+
+bool TCalKits::ImportKit(int slot, const QString& name, const TKitConvert& convert) {
+    std::optional<TKitContent> content;
+    if (const TCalKit* const kit = Kit(slot)) content = ReadKitFile(KitPath(name), *kit, convert);
+    // While a person chooses, the kit of a module may go.
+    TCalKit* const kit = Kit(slot);
+    if (!kit || !content) return false;
+    kit->SetContent(std::move(*content));
+    FModule.SetSystemZ0(LoadZ0());
+    return true;
+}
+
+void TCalKits::ExportKit(int slot, const QString& name) const {
+    if (const TCalKit* const kit = Kit(slot)) WriteKitFile(KitPath(name), *kit);
+}
+
+// ---- The module
+
+TCalKitsModule::TCalKitsModule(TInstrument& instrument)
+    : Kits(*this, FirstKit(instrument)), FInstrument(instrument), FSystemZ0(Kits.LoadZ0()) {}
+
+void TCalKitsModule::Changed() {
+    ++FRevision;
     OnChange();
 }
 
+void TCalKitsModule::SetSystemZ0(double ohm) {
+    if (SameValue(ohm, FSystemZ0)) return;
+    FSystemZ0 = Limit(ohm, LeastStdZ0, MostStdZ0);
+    Changed();
+}
+
+std::vector<TComplex> TCalKitsModule::StandardResponse(TKitStandard standard, std::span<const double> mhz) const {
+    const TCalStd* const found = std::as_const(Kits.ActiveKit()).Standard(standard);
+    return found ? ::StandardResponse(found->Value(), standard, mhz, FSystemZ0) : std::vector<TComplex>();
+}
+
+void TCalKitsModule::ResetActiveKit() {
+    Kits.ActiveKit().RestoreDefaults();
+    if (Kits.ActiveIndex() >= BuiltInKitCount) Kits.SelectKit(FirstKit(FInstrument));
+}
+
+void TCalKitsModule::LoadUserKits() {
+    for (int slot = 0; slot < KitCount; ++slot) {
+        const QString path = UserKitPath(slot);
+        if (!QFileInfo::exists(path)) continue;
+        TCalKit& kit = *Kits.Kit(slot);
+        if (auto content = ReadKitFile(path, kit, {})) {
+            kit.SetContent(std::move(*content));
+            kit.Unsaved = false;
+        } else {
+            ReportError(TranslateText(u"This is not a calibration kit:"_s) + u' ' + path);
+        }
+    }
+}
+
+void TCalKitsModule::SaveKits() {
+    for (int slot = 0; slot < KitCount; ++slot) {
+        TCalKit& kit = *Kits.Kit(slot);
+        if (!kit.Unsaved) continue;
+        // One that cannot be written must not cost the others.
+        GuardedEvent([&] {
+            const QString path = UserKitPath(slot);
+            if (!kit.IsUnmodified())
+                WriteKitFile(path, kit);
+            else if (!QFile::remove(path) && QFileInfo::exists(path))
+                throw TFileError(TranslateText(u"Cannot delete the file"_s) + u' ' + path);
+            kit.Unsaved = false;
+        });
+    }
+}
+
 void TCalKitsModule::SaveSettings(TFastIni& ini) const {
+    // That of a module is gone when the state comes back.
+    ini.WriteInteger(Section, KitKey, Kits.ActiveIndex() < KitCount ? Kits.ActiveIndex() : Kits.FRememberedIndex);
     ini.WriteFloat(Section, ImpedanceKey, FSystemZ0);
 }
 
 void TCalKitsModule::LoadSettings(const TFastIni& ini) {
-    SetSystemZ0(ini.ReadFloat(Section, ImpedanceKey, DefaultZ0(FInstrument)));
+    Kits.SelectKit(ini.ReadInteger(Section, KitKey, Kits.ActiveIndex()));
+    SetSystemZ0(ini.ReadFloat(Section, ImpedanceKey, Kits.LoadZ0()));
 }

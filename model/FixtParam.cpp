@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+
+#include "model/Intervals.h"
 
 namespace {
 
@@ -31,8 +34,8 @@ void TFixtParam::SetFrequencies(std::span<const double> hz) {
     std::transform(hz.begin(), hz.end(), FFrequencies.begin(), [](double f) { return f * 1e-6; });
     FHighest.clear();
     if (std::is_sorted(FFrequencies.begin(), FFrequencies.end())) return;
-    // The first point is below every search.
     FHighest = FFrequencies;
+    FHighest[0] = std::numeric_limits<double>::lowest();  // below every search
     for (size_t i = 2; i < FHighest.size(); ++i) FHighest[i] = std::max(FHighest[i], FHighest[i - 1]);
 }
 
@@ -61,13 +64,25 @@ void TFixtParam::SetTwoPortData(std::span<const double> hz, std::span<const TCom
     Assign(FS22, s22);
 }
 
-// The upper point is the first but one, or the first after it that lies above the frequency, or the last.
+// The last interval whose first point, or one before it, lies at or below the frequency.
 TFixtParam::TPlace TFixtParam::Find(double mhz) const noexcept {
-    const std::vector<double>& highest = FHighest.empty() ? FFrequencies : FHighest;
-    const auto upper =
-        static_cast<size_t>(std::upper_bound(highest.begin() + 1, highest.end() - 1, mhz) - highest.begin());
-    const double low = FFrequencies[upper - 1], width = FFrequencies[upper] - low;
-    return {upper - 1, upper, std::abs(width) <= 1e-15 ? 0 : (mhz - low) / width};
+    return PlaceIn(static_cast<size_t>(FindInterval(SearchGrid(), mhz)), mhz);
+}
+
+TFixtParam::TPlace TFixtParam::PlaceIn(size_t interval, double mhz) const noexcept {
+    const double low = FFrequencies[interval], width = FFrequencies[interval + 1] - low;
+    return {interval, interval + 1, std::abs(width) <= 1e-15 ? 0 : (mhz - low) / width};
+}
+
+std::vector<TComplex> TFixtParam::ColumnAt(const std::vector<TComplex>& column, std::span<const double> mhz) const {
+    std::vector<TComplex> values(mhz.size(), NoValue);
+    if (FFrequencies.size() < 2) return values;
+    int interval = 0;
+    for (size_t i = 0; i < mhz.size(); ++i) {
+        interval = WalkToInterval(SearchGrid(), interval, mhz[i]);
+        values[i] = At(column, PlaceIn(static_cast<size_t>(interval), mhz[i]));
+    }
+    return values;
 }
 
 TTwoPort TFixtParam::InterpolateTwoPort(double mhz) const noexcept {

@@ -33,6 +33,9 @@ public:
     // extended. 1e-8 without data. A one-port has no transmission: 0.
     TTwoPort InterpolateTwoPort(double mhz) const noexcept;
     TComplex InterpolateOnePort(double mhz, bool useS22 = false) const noexcept;
+    // S11 and S21 at many frequencies, without a search for each when they ascend.
+    std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, mhz); }
+    std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, mhz); }
 
     // Read a Touchstone file; false when it is none, and the network is empty then. ReadTouchstone goes by the
     // extension: .s1p or anything else.
@@ -45,7 +48,10 @@ private:
         size_t Lower = 0, Upper = 0;
         double T = 0;
     };
+    const std::vector<double>& SearchGrid() const noexcept { return FHighest.empty() ? FFrequencies : FHighest; }
     TPlace Find(double mhz) const noexcept;
+    TPlace PlaceIn(size_t interval, double mhz) const noexcept;
+    std::vector<TComplex> ColumnAt(const std::vector<TComplex>& column, std::span<const double> mhz) const;
     static TComplex At(const std::vector<TComplex>& column, const TPlace& place) noexcept;
     void SetFrequencies(std::span<const double> hz);
 

@@ -209,6 +209,7 @@ void TProgramRun::FinalizeMainWindow() {
     });
     GuardedEvent([&] { FMain.FileKinds.SaveSavedPaths(); });
     GuardedEvent([&] { FMain.Cables.SaveCables(); });
+    FMain.CalKitsModule.SaveKits();
     if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->SaveSettings(); });
     GuardedEvent([&] { FMain.ViewProperties.Save(); });
     GuardedEvent([&] { FDemo.Save(); });

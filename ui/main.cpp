@@ -55,6 +55,7 @@ int main(int argc, char** argv) {
     langModule.SetSeparators(decimal.front(), decimal == u"," ? u';' : u',');
     TInstrument instrument;
     TCalKitsModule calKits(instrument);
+    calKits.LoadUserKits();
     TScannerModule scannerModule(calKits);
     TChannels channels(scannerModule);
     TMainModule main(langModule, channels);

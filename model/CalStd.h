@@ -1,0 +1,105 @@
+#pragma once
+
+#include <QString>
+
+#include "model/FixtParam.h"
+
+class TCalKit;
+
+// Files may hold other types, too. A standard of such a type has no model and counts as ideal.
+enum class TStdType : int { Open, Short, Load, Thru, Data = 6 };
+enum class TStdMedia : int { Coaxial, Waveguide };
+
+// What defines a calibration standard: a termination behind a piece of line, or measured data. SI units.
+struct TCalStdValues {
+    TStdType StdType = TStdType::Open;
+    QString Name = {};
+    // Capacitance of an open and inductance of a short at f: C0 + C1 f + C2 f^2 + C3 f^3.
+    double C0 = 0, C1 = 0, C2 = 0, C3 = 0;
+    double L0 = 0, L1 = 0, L2 = 0, L3 = 0;
+    double OffsetDelay = 0;  // one way
+    double OffsetZ0 = 50;
+    double OffsetLoss = 0;  // ohm/s, at 1 GHz
+    double Fmin = 0;        // of a waveguide: its cut-off frequency
+    double Fmax = 9.99e11;
+    TStdMedia StdMedia = TStdMedia::Coaxial;
+    double HWRatio = 0.5;  // height to width of a waveguide
+    // Kept for whoever reads the file; no model uses them.
+    int OffsetUnit = 0;
+    double OffsetEpsilon = 1.000649;
+
+    QString TouchstoneFile = {};  // where the data come from
+    bool UseDatabaseStd = false;
+    TFixtParam Data = {};
+
+    // Data that say something of this standard: a thru needs two ports.
+    bool HasData() const noexcept { return Data.PointCount() > 0 && (StdType != TStdType::Thru || Data.TwoPort()); }
+    bool UsesData() const noexcept { return UseDatabaseStd && HasData(); }
+};
+
+// One of the numbers of a standard: &TCalStdValues::C0.
+using TStdTerm = double TCalStdValues::*;
+
+struct TStdTermInfo {
+    TStdTerm Term;
+    QLatin1StringView Key;  // in files
+    double EntryUnit;       // what people enter it in
+    double Tolerance;       // smaller differences are none; 0: those of rounding
+};
+
+// In the order of kit files.
+inline constexpr TStdTermInfo StdTerms[] = {
+    {&TCalStdValues::C0, QLatin1StringView("C0"), 1e-15, 1e-18},
+    {&TCalStdValues::C1, QLatin1StringView("C1"), 1e-27, 1e-30},
+    {&TCalStdValues::C2, QLatin1StringView("C2"), 1e-36, 1e-39},
+    {&TCalStdValues::C3, QLatin1StringView("C3"), 1e-45, 1e-48},
+    {&TCalStdValues::L0, QLatin1StringView("L0"), 1e-12, 1e-15},
+    {&TCalStdValues::L1, QLatin1StringView("L1"), 1e-24, 1e-27},
+    {&TCalStdValues::L2, QLatin1StringView("L2"), 1e-33, 1e-36},
+    {&TCalStdValues::L3, QLatin1StringView("L3"), 1e-42, 1e-45},
+    {&TCalStdValues::OffsetDelay, QLatin1StringView("OffsetDelay"), 1e-12, 1e-15},
+    {&TCalStdValues::OffsetZ0, QLatin1StringView("OffsetZ0"), 1, 1e-3},
+    {&TCalStdValues::OffsetLoss, QLatin1StringView("OffsetLoss"), 1e9, 0},
+    {&TCalStdValues::OffsetEpsilon, QLatin1StringView("OffsetEpsilon"), 1, 0},
+    {&TCalStdValues::Fmin, QLatin1StringView("Fmin"), 1, 0},
+    {&TCalStdValues::Fmax, QLatin1StringView("Fmax"), 1, 0},
+    {&TCalStdValues::HWRatio, QLatin1StringView("HWRatio"), 1, 0},
+};
+const TStdTermInfo& InfoOf(TStdTerm term) noexcept;
+
+// Impedances of standards and of the system, ohm.
+constexpr double LeastStdZ0 = 1e-3;
+constexpr double MostStdZ0 = 1e4;
+
+// A standard of a kit, with the values that it returns to. Whatever changes is told by TCalKitsModule::OnChange.
+class TCalStd {
+public:
+    TCalStd(TCalKit& kit, const TCalStdValues& values) : FKit(&kit), FDefault(values), FValue(values) {}
+
+    const TCalStdValues& Value() const noexcept { return FValue; }
+    const TCalStdValues& Default() const noexcept { return FDefault; }
+
+    void SetTerm(TStdTerm term, double value);
+    void SetStdType(TStdType type);
+    void SetStdMedia(TStdMedia media);
+    void SetName(const QString& name);
+    // The words of remote clients: "OPEN", "SHORt", "LOAD", "THRU", "DATA"; "NONE" for other types, and only to read.
+    QString TypeKeyword() const;
+    void SetTypeKeyword(const QString& text);  // throws TAbortError 216
+
+    // Network data instead of the model, used from then on. False, and nothing has changed, when there are none for
+    // this standard.
+    bool SetData(TFixtParam data, const QString& fileName = {});
+    bool SetTouchstoneFile(const QString& name);
+    void SetUseDatabaseStd(bool on);  // has no effect without data
+
+    bool IsDefault() const noexcept;
+
+private:
+    friend class TCalKit;  // replaces the values of all its standards at once
+    template <class T>
+    void Replace(T& value, const T& other);
+
+    TCalKit* FKit;
+    TCalStdValues FDefault, FValue;
+};

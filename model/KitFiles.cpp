@@ -1,0 +1,141 @@
+#include "model/KitFiles.h"
+
+#include <array>
+#include <span>
+
+#include "foundation/FastIni.h"
+#include "foundation/NumericHelpers.h"
+#include "model/SettingKeys.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+const QString KitSection = u"CalKit"_s;
+const std::array<QString, KitStandardCount> StandardSections{u"Short"_s, u"Open"_s, u"Load"_s, u"Thru"_s};
+
+QString DataSection(const QString& section) {
+    return section + u"\\Data"_s;
+}
+
+// ---- Data lines
+
+QByteArray DataNumber(double value, int decimals) {
+    return value == 0 ? QByteArray("0") : QByteArray::number(value, 'E', decimals);
+}
+
+QByteArray DataNumbers(TComplex value) {
+    QByteArray text;
+    for (const double part : {value.real(), value.imag()}) text += (part > 0 ? " +" : " ") + DataNumber(part, 9);
+    return text;
+}
+
+void WriteData(TFastIni& ini, const QString& section, const TFixtParam& data) {
+    const std::vector<double>& frequencies = data.Frequencies();
+    std::vector<std::span<const TComplex>> columns{data.S11()};
+    if (data.TwoPort()) columns.insert(columns.end(), {data.S21(), data.S12(), data.S22()});
+    for (size_t i = 0; i < frequencies.size(); ++i) {
+        QByteArray line = DataNumber(frequencies[i] * 1e6, 11);
+        for (const auto& column : columns) line += DataNumbers(column[i]);
+        ini.WriteRawString(section, QString::fromLatin1(line));
+    }
+}
+
+// The last line tells whether these are data of two ports. A damaged line leaves a point of zeros.
+TFixtParam ReadData(const TFastIni& ini, const QString& section) {
+    const QStringList lines = ini.ReadSectionValues(section);
+    const auto count = static_cast<size_t>(lines.size());
+    std::vector<double> hz;
+    std::array<std::vector<TComplex>, 4> s;
+    bool onePort = false;
+    for (size_t i = 0; i < count; ++i) {
+        const std::vector<double> numbers = ParseNumberList(lines[static_cast<qsizetype>(i)]);
+        onePort = numbers.size() == 3;
+        if (!onePort && numbers.size() != 9) continue;
+        hz.resize(count);
+        hz[i] = numbers[0];
+        for (size_t column = 0; 2 * column + 1 < numbers.size(); ++column) {
+            s[column].resize(count);
+            s[column][i] = {numbers[2 * column + 1], numbers[2 * column + 2]};
+        }
+    }
+    TFixtParam data;
+    if (onePort)
+        data.SetOnePortData(hz, s[0]);
+    else
+        data.SetTwoPortData(hz, s[0], s[1], s[2], s[3]);
+    return data;
+}
+
+// ---- Standards
+
+void WriteStandard(TFastIni& ini, const QString& section, const TCalStdValues& values) {
+    const auto writeTerms = [&](size_t first, size_t count) {
+        for (const TStdTermInfo& info : std::span(StdTerms).subspan(first, count))
+            ini.WriteFloat(section, info.Key, values.*info.Term);
+    };
+    ini.WriteInteger(section, u"StdType"_s, static_cast<int>(values.StdType));
+    ini.WriteString(section, u"Name"_s, values.Name);
+    writeTerms(0, 11);
+    ini.WriteInteger(section, u"OffsetUnit"_s, values.OffsetUnit);
+    writeTerms(11, 1);
+    ini.WriteBool(section, u"UseDatabaseStd"_s, values.UseDatabaseStd);
+    ini.WriteString(section, u"TouchstoneFile"_s, values.TouchstoneFile);
+    if (std::ssize(values.Data.S11()) == values.Data.PointCount()) WriteData(ini, DataSection(section), values.Data);
+    writeTerms(12, 2);
+    ini.WriteInteger(section, u"StdMedia"_s, static_cast<int>(values.StdMedia));
+    writeTerms(14, 1);
+}
+
+// What both forms of kit files have in common. `values` holds what a missing key means.
+void ReadValues(const TFastIni& ini, const QString& section, TCalStdValues& values) {
+    values.StdType = static_cast<TStdType>(ini.ReadInteger(section, u"StdType"_s, static_cast<int>(values.StdType)));
+    values.StdMedia =
+        static_cast<TStdMedia>(ini.ReadInteger(section, u"StdMedia"_s, static_cast<int>(values.StdMedia)));
+    const TSettingReader read{ini, section};
+    for (const TStdTermInfo& info : StdTerms) read(info.Key, values.*info.Term, values.*info.Term, AnyValue);
+    values.UseDatabaseStd = ini.SectionExists(DataSection(section));
+    if (values.UseDatabaseStd) values.Data = ReadData(ini, DataSection(section));
+}
+
+TCalStdValues ReadStandard(const TFastIni& ini, const QString& section, TCalStdValues values) {
+    ReadValues(ini, section, values);
+    values.Name = ini.ReadString(section, u"Name"_s, values.Name);
+    values.OffsetUnit = ini.ReadInteger(section, u"OffsetUnit"_s, values.OffsetUnit);
+    values.TouchstoneFile = ini.ReadString(section, u"TouchstoneFile"_s, {});
+    if (values.UseDatabaseStd || values.TouchstoneFile.isEmpty()) return values;
+    // Written by hand: the data are still where they come from.
+    if (values.Data.ReadTouchstone(values.TouchstoneFile))
+        values.UseDatabaseStd = ini.ReadBool(section, u"UseDatabaseStd"_s, false);
+    else
+        values.TouchstoneFile.clear();
+    return values;
+}
+
+}  // namespace
+
+void WriteKit(TFastIni& ini, const TCalKit& kit) {
+    ini.WriteString(KitSection, u"Name"_s, kit.Label());
+    ini.WriteString(KitSection, u"Description"_s, kit.Description());
+    for (size_t i = 0; i < KitStandardCount; ++i)
+        WriteStandard(ini, StandardSections[i], kit.Standard(static_cast<TKitStandard>(i))->Value());
+}
+
+std::optional<TKitContent> ReadKit(const TFastIni& ini, const TCalKit& kit) {
+    if (!ini.ValueExists(KitSection, u"Name"_s)) return std::nullopt;
+    TKitContent content{.Label = ini.ReadString(KitSection, u"Name"_s, {}),
+                        .Description = ini.ReadString(KitSection, u"Description"_s, kit.Description()),
+                        .Standards = {}};
+    for (size_t i = 0; i < KitStandardCount; ++i)
+        content.Standards[i] =
+            ReadStandard(ini, StandardSections[i], kit.Standard(static_cast<TKitStandard>(i))->Default());
+    return content;
+}
+
+TCalStdValues ReadForeignStandard(const TFastIni& ini, const QString& section) {
+    TCalStdValues values{.StdType = static_cast<TStdType>(-1)};
+    ReadValues(ini, section, values);
+    values.Name = ini.ReadString(section, u"Label"_s, {});
+    if (values.UseDatabaseStd) values.TouchstoneFile = values.Name;
+    return values;
+}
