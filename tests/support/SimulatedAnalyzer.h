@@ -30,9 +30,8 @@
 // What it does that the demo analyzer doesn't:
 // - It looks at every word of a frame. Oscillators work only in their range, with their band, code and charge pump, and
 //   with time to settle. Otherwise the readings are noise, and TakeComplaints() says why.
-// - The reference receiver reads neither 1 nor the same everywhere, and the phase of a reading is another one each
-// time:
-//   only ratios mean something. A source has the power that the level and attenuator codes really make.
+// - The reference receiver reads neither 1 nor the same everywhere, and every reading has another phase: only ratios
+//   mean something. A source has the power that the level and attenuator codes really make.
 // - Couplers leak and reflect, receivers differ, narrow filters have less noise, levels above 0 dB are cut off.
 // - The start-up matters: image suppression (ZM4800), oscillator codes, standby and the two intermediate frequencies
 //   (QJ), the RF switch (6207 and QJ).
