@@ -55,6 +55,7 @@ TChartPainter::TChartPainter(TRangeView& view, const TChartFlags& flags, const T
     : FView(view), FRange(view.Range()), FFlags(flags), FCanvas(look) {}
 
 void TChartPainter::Paint(QPainter& painter, QSize size, const TChartLook& look, const TPointerMarks* pointer) {
+    if (!IsVoltmeter(FView)) FView.TraceList().UpdatePending();
     Layout(size, look, pointer && pointer->Pressed);
 
     painter.setFont(FCanvas.Font);

@@ -1,9 +1,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <system_error>
-#include <thread>
 
+#include "foundation/Threads.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
 
@@ -129,14 +128,7 @@ void PlanInPieces(const TRange& range, size_t count, F work) {
         for (size_t first; (first = next.fetch_add(PointsAtOnce)) < count;)
             work(planner, first, std::min(first + PointsAtOnce, count));
     };
-    std::vector<std::jthread> helpers;
-    try {
-        const size_t most = std::min<size_t>(std::thread::hardware_concurrency(), count / PointsWorthAThread + 1);
-        while (helpers.size() + 1 < most) helpers.emplace_back(run);
-    } catch (const std::system_error&) {
-        // The threads that there are will do.
-    }
-    run();
+    RunOnThreads(count / PointsWorthAThread + 1, run);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <kissfft/kissfft.hh>
 #include <map>
+#include <mutex>
 
 namespace {
 
@@ -22,7 +23,9 @@ size_t ConvenientLength(size_t least) noexcept {
 }
 
 std::shared_ptr<const TTransform> TransformOf(size_t length) {
+    static std::mutex mutex;
     static std::map<size_t, std::weak_ptr<const TTransform>> transforms;
+    const std::lock_guard lock(mutex);
     auto transform = transforms[length].lock();
     if (!transform) {
         std::erase_if(transforms, [](const auto& entry) { return entry.second.expired(); });
@@ -32,12 +35,12 @@ std::shared_ptr<const TTransform> TransformOf(size_t length) {
     return transform;
 }
 
-// Scratch: one set serves the whole program.
+// Scratch: one set for each thread.
 struct TWork {
     TComplexVector In, Out;
 };
 TWork& Work(size_t length) {
-    static TWork work;
+    thread_local TWork work;
     work.In.resize(length);
     work.Out.resize(length);
     return work;

@@ -85,10 +85,10 @@ void TLimitLine::LimitLineTest() {
     if (!FTrace.Settings().LimitTest || !FTrace.SweepComplete()) return;
     const TTraceCurve& curve = FTrace.Curve();
     // Scratch for all tests. What has failed once is taken out: no number of overlapping segments makes the test slow.
-    static TTraceCurve rest;
+    thread_local TTraceCurve rest;
     rest = curve;
     // By how many more segments a point is covered than the one before it.
-    static std::vector<int> covering;
+    thread_local std::vector<int> covering;
     covering.assign(static_cast<size_t>(curve.Count()) + 1, 0);
 
     for (int i = 0; i < FTable.Count(); ++i) {

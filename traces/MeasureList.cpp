@@ -1,7 +1,10 @@
 #include "traces/MeasureList.h"
 
+#include <atomic>
+
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Threads.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
@@ -63,6 +66,34 @@ void TMeasureList::SetActiveIndex(int i) {
     if (!GetItem(i) || !Replace(FActiveIndex, i)) return;
     FView.LayoutSubViews();
     FView.Changed();
+}
+
+// ---- Their points
+
+void TMeasureList::UpdatePending() {
+    std::vector<TMeasurement*> stale;
+    for (int i = 0; i < Count(); ++i)
+        if (GetItem(i)->IsStale()) stale.push_back(GetItem(i));
+    ProcessAtOnce(stale, &TMeasurement::BringUpToDate);
+}
+
+void TMeasureList::ProcessSweep() {
+    std::vector<TMeasurement*> all;
+    for (int i = 0; i < Count(); ++i) all.push_back(GetItem(i));
+    ProcessAtOnce(all, &TMeasurement::FinishSweep);
+}
+
+void TMeasureList::ProcessAtOnce(const std::vector<TMeasurement*>& traces, void (TMeasurement::*pass)()) {
+    // Below it the threads would cost more than they save.
+    constexpr int pointsWorthThreads = 10'000;
+    // The threads find the list of points up to date, and only read it.
+    const bool worthThreads = FView.Range().PointCount() >= pointsWorthThreads;
+    std::atomic<size_t> next = 0;
+    RunOnThreads(worthThreads ? traces.size() : 1, [&] {
+        for (size_t i; (i = next++) < traces.size();) (traces[i]->*pass)();
+    });
+    // Markers may be coupled over the traces.
+    for (TMeasurement* const trace : traces) trace->Markers().UpdateAll();
 }
 
 // ---- What traces have in common

@@ -3,6 +3,7 @@
 #include <QChar>
 #include <QString>
 #include <cstdint>
+#include <vector>
 
 #include "foundation/FObject.h"
 #include "traces/TraceTypes.h"
@@ -52,6 +53,11 @@ public:
     void DeleteActive();
     void SetActiveIndex(int i);
 
+    // What each trace does at its next read, and at the end of a sweep, for all traces at the same time: on all cores
+    // when there are many points. Who is about to read most of the traces first calls UpdatePending().
+    void UpdatePending();
+    void ProcessSweep();
+
     void SetMarkerCouple(bool on);
     void CoupleMarkers();
     void DeleteCoupledMarkers(const TMeasurement& source, int number);
@@ -64,6 +70,7 @@ public:
 
 private:
     void TraceAdded();
+    void ProcessAtOnce(const std::vector<TMeasurement*>& traces, void (TMeasurement::*pass)());
 
     TRangeView& FView;
     int FActiveIndex = 0;

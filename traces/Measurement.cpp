@@ -201,13 +201,6 @@ QString TMeasurement::GetCorrectionStatus() const {
     return QStringLiteral("NONE");
 }
 
-void TMeasurement::ProcessSweep() {
-    ReprocessTimeDomain();
-    FHoldReset = false;
-    FMarkers.UpdateAll();
-    RunTests();
-}
-
 // ---- Scale of the current format
 
 double TMeasurement::GetScaleDiv() const {

@@ -261,7 +261,8 @@ public:
     void LoadFromIni(const TFastIni& ini, const QString& section);
     void SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const;
 
-    // The passes over the points. Recalculate() only marks; the next read does the work once.
+    // The passes over the points. Recalculate() only marks; the next read does the work once. For all traces of a
+    // channel at the same time: TMeasureList.
     void Recalculate();
     void UpdatePending() const;
     void UpdateCurrentPoint();  // takes in the point that the range has just finished
@@ -350,7 +351,13 @@ private:
     void RunAllSteps();
     void TakeInFresh();
 
+    // These two touch nothing but the trace itself, so that several traces can go through them at the same time. What
+    // markers make of the results comes after them.
+    void BringUpToDate();
+    void FinishSweep();
+
     bool IsStale() const;
+    bool IsTested() const noexcept;
     void MarkMemories();
     const TComplexVector& Displayed() const noexcept;
     void ResultsStored();

@@ -190,13 +190,16 @@ void TMeasurement::UpdatePending() const {
     // Results are worked out late: for readers they have been there all the time.
     auto& self = const_cast<TMeasurement&>(*this);
     if (!IsStale()) return self.TakeInFresh();
-    self.RunAllSteps();
-    ++self.FDataRevision;
-    if (SweepComplete()) {
-        ++self.FSweepRevision;
-        self.RunTests();
-    }
+    self.BringUpToDate();
     self.FMarkers.UpdateAll();
+}
+
+void TMeasurement::BringUpToDate() {
+    RunAllSteps();
+    ++FDataRevision;
+    if (!SweepComplete()) return;
+    ++FSweepRevision;
+    RunTests();
 }
 
 void TMeasurement::UpdateCurrentPoint() {
@@ -230,6 +233,21 @@ void TMeasurement::TakeInFresh() {
     ++FDataRevision;
 }
 
+void TMeasurement::ProcessSweep() {
+    FinishSweep();
+    FMarkers.UpdateAll();
+}
+
+void TMeasurement::FinishSweep() {
+    ReprocessTimeDomain();
+    FHoldReset = false;
+    // Nothing is worked out that nobody has read yet; but tests and markers follow every sweep.
+    if (IsStale() && (IsTested() || FMarkers.Count() > 0))
+        BringUpToDate();
+    else
+        RunTests();
+}
+
 void TMeasurement::ReprocessTimeDomain() {
     if (IsStale()) {
         // Nobody has read the trace since its settings changed: the next reader does the work. A hold misses no sweep.
@@ -248,6 +266,10 @@ void TMeasurement::ReprocessTimeDomain() {
     FFresh = FFormatted = FDone = {};
     ++FSweepRevision;
     ++FDataRevision;
+}
+
+bool TMeasurement::IsTested() const noexcept {
+    return FSettings.LimitTest || FSettings.RippleTest || FSettings.PeakLimitTest;
 }
 
 void TMeasurement::RunTests() {

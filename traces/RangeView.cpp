@@ -102,9 +102,9 @@ void TRangeView::FollowRange(bool sweep) {
 }
 
 void TRangeView::OnRangeSweepDone() {
+    FTraceList->ProcessSweep();
     bool tested = false, failed = false;
     ForEachTrace([&](TMeasurement& trace) {
-        trace.ProcessSweep();
         if (!trace.Settings().PeakLimitTest) return;
         tested = true;
         failed |= trace.PeakLimit().Failed();

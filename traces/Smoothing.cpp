@@ -36,15 +36,14 @@ struct TSum {
     }
 };
 
-// Scratch: one set serves the whole program.
+// Scratch: one set for each thread.
 struct TWork {
-    TWorkCache<TTurns> Turns;
     std::vector<TSum> Ends;
     TComplexVector Numbers;
     std::vector<double> Column, Weights, Re, Im, Edge;
 };
 TWork& Work() {
-    static TWork work;
+    thread_local TWork work;
     return work;
 }
 
@@ -62,7 +61,9 @@ struct TTask {
 // lost.
 void WindowSums(const TTask& task, std::span<const double> column, std::vector<double>& sums) {
     const int reach = task.Reach;
-    const TComplexVector& turns = Work().Turns.Get(reach).Values;
+    static TWorkCache<TTurns> cache;
+    const auto cached = cache.Get(reach);
+    const TComplexVector& turns = cached->Values;
     std::vector<TSum>& ends = Work().Ends;  // sums from a point to the end of its block
     const int block = 2 * reach + 1;
     const auto add = [&](TSum& sum, int start, int r) {

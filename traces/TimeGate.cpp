@@ -105,9 +105,9 @@ void GateFrequencies(const TTraceSettings& settings, const TLinearSweep& sweep, 
     }
 
     static TWorkCache<TGateKernel> kernels;
-    static TComplexVector onGrid, gated;
+    thread_local TComplexVector onGrid, gated;  // scratch
     const std::span<const TComplex> values = OntoGrid(grid, sweep, in, onGrid);
-    kernels.Get({grid.Count, center, width, ShapeOf(settings.GatingShape).Beta}).Apply(values, gated);
+    kernels.Get({grid.Count, center, width, ShapeOf(settings.GatingShape).Beta})->Apply(values, gated);
     if (notch) std::ranges::transform(values, gated, gated.begin(), std::minus());
     FromGrid(grid, sweep, gated, out);
 }

@@ -94,33 +94,33 @@ public:
     size_t Bytes() const noexcept { return Values.size() * sizeof(double); }
 };
 
-const TChirp& Chirp(const TFrequencyGrid& grid, const TTimes& times) {
+std::shared_ptr<const TChirp> Chirp(const TFrequencyGrid& grid, const TTimes& times) {
     static TWorkCache<TChirp> chirps;
     return chirps.Get({grid, times});
 }
 
-const TWindow& Window(const TWindow::TKey& key) {
+std::shared_ptr<const TWindow> Window(const TWindow::TKey& key) {
     static TWorkCache<TWindow> windows;
     return windows.Get(key);
 }
 
-// Scratch: one set serves the whole program.
+// Scratch: one set for each thread.
 struct TWork {
     TComplexVector Grid, Values, Sums;
 };
 TWork& Work() {
-    static TWork work;
+    thread_local TWork work;
     return work;
 }
 
 void BandpassResponse(double beta, const TFrequencyGrid& grid, std::span<const TComplex> in, const TTimes& times,
                       std::span<TComplex> out) {
-    const TWindow& window = Window({grid.Count, beta, false});
+    const auto window = Window({grid.Count, beta, false});
     TWork& work = Work();
     work.Values.resize(in.size());
-    for (size_t m = 0; m < in.size(); ++m) work.Values[m] = FiniteOrZero(in[m]) * window.Values[m];
-    Chirp(grid, times).Sum(work.Values, work.Sums);
-    std::ranges::transform(work.Sums, out.begin(), [&](const TComplex& sum) { return sum / window.Sum; });
+    for (size_t m = 0; m < in.size(); ++m) work.Values[m] = FiniteOrZero(in[m]) * window->Values[m];
+    Chirp(grid, times)->Sum(work.Values, work.Sums);
+    std::ranges::transform(work.Sums, out.begin(), [&](const TComplex& sum) { return sum / window->Sum; });
 }
 
 // The harmonics lack the value at 0 Hz. It follows from the demand that nothing comes back before time 0: the mean
@@ -132,14 +132,14 @@ void LowpassResponse(bool step, double beta, const TFrequencyGrid& grid, std::sp
     std::array<TComplex, parts> turns;  // e^(-j 2 pi m / 16)
     for (size_t m = 0; m < parts; ++m) turns[m] = std::conj(Turn(static_cast<double>(m) / parts));
 
-    const TWindow& window = Window({grid.Count, beta, true});
+    const auto window = Window({grid.Count, beta, true});
     TWork& work = Work();
     work.Values.resize(in.size());
     double quiet = 0;  // mean of the harmonics over the quiet time
     double start = 0;  // integral of the harmonics at -1/8 of the period, where a step response begins
     for (size_t i = 0; i < in.size(); ++i) {
         const size_t m = i + 1;
-        const TComplex value = FiniteOrZero(in[i]) * window.Values[i];
+        const TComplex value = FiniteOrZero(in[i]) * window->Values[i];
         const TComplex integral = TComplex(value.imag(), -value.real()) / (twoPi * static_cast<double>(m));
         quiet += (integral * (turns[m % parts] - turns[4 * m % parts])).real();
         start += (integral * turns[2 * m % parts]).real();
@@ -147,11 +147,11 @@ void LowpassResponse(bool step, double beta, const TFrequencyGrid& grid, std::sp
     }
     const double zero = -2 * quiet / (3.0 / 16);
 
-    Chirp(grid, times).Sum(work.Values, work.Sums);
+    Chirp(grid, times)->Sum(work.Values, work.Sums);
     for (int i = 0; i < times.Count; ++i) {
         const double sum = 2 * work.Sums[static_cast<size_t>(i)].real();
         out[static_cast<size_t>(i)] =
-            step ? zero * (grid.Step * times.At(i) + 1.0 / 8) + sum - 2 * start : (zero + sum) / (1 + 2 * window.Sum);
+            step ? zero * (grid.Step * times.At(i) + 1.0 / 8) + sum - 2 * start : (zero + sum) / (1 + 2 * window->Sum);
     }
 }
 

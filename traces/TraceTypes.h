@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QRect>
+#include <atomic>
 #include <cstdint>
 
 // The choices that traces, markers and channels offer. Numbers are those of state files and remote commands.
@@ -73,6 +74,6 @@ struct TClickZone {
 // For traces, markers and rows of tables: a number that nothing else in this run has or had. Editors and drags keep it
 // in place of a pointer.
 inline uint64_t NewId() noexcept {
-    static uint64_t last = 0;
+    static std::atomic<uint64_t> last = 0;
     return ++last;
 }

@@ -219,4 +219,61 @@ TEST_F(Pipeline, ATransformedTraceShowsItsReflectionInNanosecondsAndMetres) {
     EXPECT_GT(memory.GetFormattedValue(100), 0.9);
 }
 
+// Enough points for the traces to be worked out on several threads.
+TEST(TracesAtOnce, GiveWhatEachOfThemGivesAlone) {
+    TModel model(3);
+    model.Range.SetPoints(10'001);
+    const auto sweep = [&](double size) {
+        model.Sweep([size](int i) { return std::polar(size + i * 1e-5, i * 0.01); },
+                    [size](int i) { return std::polar(size / (1 + i % 500), i * 0.3); });
+    };
+    sweep(0.5);
+    TMeasureList& traces = model.View.TraceList();
+    for (const TTraceFormat format : {TTraceFormat::MLOG, TTraceFormat::REAL, TTraceFormat::MLOG, TTraceFormat::MLIN,
+                                      TTraceFormat::PHAS, TTraceFormat::GDEL, TTraceFormat::SMIT})
+        traces.AddTraceOfType(TMeasMode::S21, format);
+    for (const int i : {1, 2, 3}) {
+        traces.GetItem(i)->SetTransformOn(i < 3);
+        traces.GetItem(i)->SetGatingOn(i > 1);
+        traces.GetItem(i)->SetTransformMode(static_cast<TResponseType>(i - 1));
+        traces.GetItem(i)->SetTransformStop(i * 1e-8);
+    }
+    traces.GetItem(4)->Memories().MemorizeData();
+    traces.GetItem(4)->SetDataMath(TDataMath::Divide);
+    for (int i = 0; i < traces.Count(); ++i) {
+        TMeasurement& trace = *traces.GetItem(i);
+        trace.SetSmoothing(i % 2 == 0);
+        trace.SetSmoothingAperture(1 + i);
+        trace.SetLimitTest(true);
+        trace.LimitLine().AddSegment(0);
+        trace.LimitLine().SetEndArgument(0, 1e6);
+        trace.LimitLine().SetLimitType(0, TLimitType::Lower);
+        trace.Markers().AddMarker();
+        trace.Markers().GetActiveMarker()->SetTracking(true);
+    }
+    traces.SetMarkerCouple(true);
+
+    const auto read = [&] {
+        std::vector<std::pair<TComplexVector, std::vector<int>>> results;
+        for (int i = 0; i < traces.Count(); ++i) {
+            const auto values = traces.GetItem(i)->DisplayedValues();
+            const auto fails = traces.GetItem(i)->LimitLine().FailList();
+            results.push_back({{values.begin(), values.end()}, {fails.begin(), fails.end()}});
+        }
+        return results;
+    };
+    const auto recalculate = [&] {
+        for (int i = 0; i < traces.Count(); ++i) traces.GetItem(i)->Recalculate();
+    };
+    const auto alone = read();
+    recalculate();
+    traces.UpdatePending();
+    EXPECT_EQ(read(), alone);
+    sweep(0.25);
+    const auto swept = read();
+    EXPECT_NE(swept, alone);
+    recalculate();
+    EXPECT_EQ(read(), swept);
+}
+
 }  // namespace
