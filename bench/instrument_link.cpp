@@ -36,12 +36,11 @@ private:
 
 // One sweep of all commands, until the last answer is here.
 void LinkThreads(benchmark::State& state) {
-    const TModelKind kind = state.range(0) == 64 ? TModelKind::QJ : TModelKind::ZM4800;
     const std::vector<TCmdRequest> sweep(static_cast<size_t>(state.range(1)));
     const auto device = std::make_shared<TLoopbackDevice>(static_cast<size_t>(state.range(0)));
     TSignal replied;
     TInThread reader(
-        device, kind, [&] { replied.Set(); }, [] {});
+        device, static_cast<int>(state.range(0)), [&] { replied.Set(); }, [] {});
     TOutThread writer(device, [] {});
 
     std::vector<TReply> replies;

@@ -190,8 +190,9 @@ void TChartEditors::ShowSweepTypeList() {
 }
 
 void TChartEditors::ShowIFBWList() {
-    std::vector<int> bandwidths{30000, 10000, 3000, 1000, 300, 100, 30, 10, 5, 3, 1};
-    if (FRange.Instrument().Device.Kind() == TModelKind::QJ) bandwidths.insert(bandwidths.begin(), {300000, 100000});
+    // The widest first, without 0.
+    const std::span<const int> table = FRange.Instrument().ChannelIFBWTable().subspan(1);
+    const std::vector<int> bandwidths(table.rbegin(), table.rend());
     auto* const list =
         OpenList(FChart.Zones[ZoneIFBW].Rect, QStringLiteral(" HHHHHH "), FChart.Canvas().Look.Font,
                  [&range = FRange, bandwidths](int i) { range.SetIFBW(bandwidths[static_cast<size_t>(i)]); });

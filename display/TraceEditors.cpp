@@ -82,7 +82,7 @@ TInplacedListBox* TChartEditors::OpenTraceList(const TMeasurement& trace, const 
 void TChartEditors::ShowParameterList(TMeasurement& trace) {
     auto* const list = OpenTraceList(trace, trace.ParameterZone.Rect, QStringLiteral(" HHHHH "),
                                      TTraceHandle(trace).Call(&TMeasurement::SelectParameterByIndex));
-    const bool fourPorts = FRange.Instrument().Device.Kind() == TModelKind::QJ;
+    const bool fourPorts = FRange.Instrument().Device.Facts().Ports == 4;
     const QStringList names =
         fourPorts ? QStringLiteral("S11,S31,S41,S22,S32,S42,T11,T31,T41,R1,T22,T32,T42,R2").split(u',')
                   : QStringList{QStringLiteral("S11"),

@@ -117,22 +117,34 @@ double FrequencyQJ(const TCmdRequest& frame) noexcept {
 
 }  // namespace
 
+// How the frames of a kind of analyzer differ from those of the others, and its speed.
+struct TDemoKind {
+    double (*Frequency)(const TCmdRequest& frame) noexcept;
+    int BandwidthByte;   // of the receiver settings
+    bool LongDelay;      // there, of four bytes
+    double Tick;         // ms, the unit of the delay
+    double Overhead;     // ms, for each frame
+    int Transmissions;   // receivers behind the one for the reflection
+    int References = 1;  // receivers behind those
+};
+
+static const TDemoKind& DemoKind(TModelKind kind) noexcept {
+    static constexpr TDemoKind kinds[] = {
+        {[](const TCmdRequest&) noexcept { return NoFrequency; }, 4, false, 0, 0, 0, 0},
+        {&FrequencyZM4800, 4, false, 0.005, 0.031, 1},
+        {&Frequency6207, 6, false, 0.005, 0.017, 1, 2},
+        {&FrequencyQJ, 8, true, 0.0001, 0.005, 2},
+    };
+    return kinds[static_cast<size_t>(kind)];
+}
+
 std::span<const TEmulationRow> EmulationData() {
     static const std::vector<TEmulationRow> rows = LoadEmulationData();
     return rows;
 }
 
 double FrequencyOfFrame(const TCmdRequest& frame, TModelKind kind) noexcept {
-    switch (kind) {
-        case TModelKind::ZM4800:
-            return FrequencyZM4800(frame);
-        case TModelKind::F6207:
-            return Frequency6207(frame);
-        case TModelKind::QJ:
-            return FrequencyQJ(frame);
-        default:
-            return NoFrequency;
-    }
+    return DemoKind(kind).Frequency(frame);
 }
 
 double EmulatorNoise(int ifBandwidth) noexcept {
@@ -171,14 +183,17 @@ double EmulatorNoise(int ifBandwidth) noexcept {
     return 0.5 * 0.005 / divisor;
 }
 
-TDemoAnalyzer::TDemoAnalyzer(int modelIndex) : FModelIndex(modelIndex), FKind(KindOfModel(modelIndex)) {}
+TDemoAnalyzer::TDemoAnalyzer(int modelIndex) : FModelIndex(modelIndex), FKind(&DemoKind(KindOfModel(modelIndex))) {}
+
+int TDemoAnalyzer::AnswerSize() const noexcept {
+    return KnownDevices[static_cast<size_t>(FModelIndex)].Facts.AnswerSize;
+}
 
 void TDemoAnalyzer::TakeReceiverSettings(const TCmdRequest& command) {
-    const bool wide = FKind == TModelKind::QJ;
-    const int code = FKind == TModelKind::ZM4800 ? 4 : wide ? 8 : 6;
+    const int code = FKind->BandwidthByte;
     const double bandwidth = command.Byte(code) * std::pow(10, static_cast<int8_t>(command.Byte(code + 1)));
     if (bandwidth < 1) return;
-    FDelayCount = wide ? command.U32(2) : command.Word(1);
+    FDelayCount = FKind->LongDelay ? command.U32(2) : command.Word(1);
     if (const int hertz = RoundToInt(bandwidth); hertz != FIFBandwidth) {
         FIFBandwidth = hertz;
         FPendingTime = 0;
@@ -186,11 +201,8 @@ void TDemoAnalyzer::TakeReceiverSettings(const TCmdRequest& command) {
 }
 
 int TDemoAnalyzer::Pace(const TCmdRequest& command) {
-    if (FKind == TModelKind::None) return 0;
     if (command.Code() == FrameCode::ReceiverSettings) TakeReceiverSettings(command);
-    const double tick = FKind == TModelKind::QJ ? 0.0001 : 0.005;
-    const double overhead = FKind == TModelKind::ZM4800 ? 0.031 : FKind == TModelKind::F6207 ? 0.017 : 0.005;
-    FPendingTime += 1200.0 / FIFBandwidth + FDelayCount * tick + overhead;
+    FPendingTime += 1200.0 / FIFBandwidth + FDelayCount * FKind->Tick + FKind->Overhead;
     if (FPendingTime <= 10 && command.Code() != FrameCode::ItemEnd) return 0;
     return ToInt(std::exchange(FPendingTime, 0));
 }
@@ -208,8 +220,8 @@ TDemoAnalyzer::TAnswer TDemoAnalyzer::Answer(const TCmdRequest& command) {
         qToLittleEndian(command.Word(1), next);
     } else if (command.Code() == FrameCode::Temperature) {
         *next = 45;  // degrees, and the fraction behind it
-    } else if (command.Code() < FrameCode::FirstOpcode && FKind != TModelKind::None && !EmulationData().empty()) {
-        const TEmulationRow row = EmulationAt(FrequencyOfFrame(command, FKind) / FrequencyStretch(FModelIndex));
+    } else if (command.Code() < FrameCode::FirstOpcode && !EmulationData().empty()) {
+        const TEmulationRow row = EmulationAt(FKind->Frequency(command) / FrequencyStretch(FModelIndex));
         const double deviation = EmulatorNoise(FIFBandwidth);
         std::uniform_real_distribution<double> noise(-deviation, deviation);
         const auto put = [&next](std::complex<double> reading) {
@@ -221,11 +233,8 @@ TDemoAnalyzer::TAnswer TDemoAnalyzer::Answer(const TCmdRequest& command) {
             put(std::polar(std::pow(10, 0.05 * decibel), phase) + std::complex(noise(FRandom), noise(FRandom)));
         };
         measure(row.Reflection, row.ReflectionPhase);
-        measure(row.Transmission, row.TransmissionPhase);
-        // The remaining receivers: of the QJ family port 4 and the reference, of the others references only.
-        if (FKind == TModelKind::QJ) measure(row.Transmission, row.TransmissionPhase);
-        put(1);
-        if (FKind == TModelKind::F6207) put(1);
+        for (int i = 0; i < FKind->Transmissions; ++i) measure(row.Transmission, row.TransmissionPhase);
+        for (int i = 0; i < FKind->References; ++i) put(1);
     }
     return answer;
 }

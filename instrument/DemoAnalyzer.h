@@ -8,6 +8,8 @@
 #include "instrument/Device.h"
 #include "instrument/Frames.h"
 
+struct TDemoKind;
+
 // An analyzer made of software: answers the command frames of a model as the hardware does, while a band-pass filter
 // is connected to it. It knows nothing of threads and transports.
 class TDemoAnalyzer {
@@ -17,7 +19,7 @@ public:
     // As the instrument sends it: the first AnswerSize() bytes.
     using TAnswer = std::array<uint8_t, 64>;
     TAnswer Answer(const TCmdRequest& command);
-    int AnswerSize() const noexcept { return FKind == TModelKind::ZM4800 || FKind == TModelKind::None ? 32 : 64; }
+    int AnswerSize() const noexcept;
 
     // How long the hardware would take for the commands since the last pause, in whole milliseconds, when it is time
     // for a pause: after 10 ms and at the end of a scan item. 0 when not. Called once for each command, before its
@@ -28,7 +30,7 @@ private:
     void TakeReceiverSettings(const TCmdRequest& command);
 
     int FModelIndex;
-    TModelKind FKind;
+    const TDemoKind* FKind;
     int FIFBandwidth = 10000;  // Hz
     uint32_t FDelayCount = 0;  // ticks of the family
     double FPendingTime = 0;   // ms

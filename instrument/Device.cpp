@@ -38,7 +38,7 @@ void TDevice::LoadSettings() {
     qunsetenv(modelVariable);
     if (given) FModelIndex = model;
     if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
-    FMaxPoints = Kind() == TModelKind::ZM4800 ? 16001 : 200001;
+    FMaxPoints = Facts().MaxPoints;
     if (options.CommandLineSerialGiven) FAnalyzerSerial = options.CommandLineSerial;
 }
 
@@ -73,7 +73,7 @@ void TDevice::SaveSettings() {
     ini.UpdateFile();
 }
 
-TDevice::TDevice(int modelIndex) : FModelIndex(modelIndex), FMaxPoints(Kind() == TModelKind::ZM4800 ? 16001 : 200001) {}
+TDevice::TDevice(int modelIndex) : FModelIndex(modelIndex), FMaxPoints(Facts().MaxPoints) {}
 
 void TDevice::SetModelIndex(int index) {
     if (index == FModelIndex || index < 0 || index >= static_cast<int>(KnownDevices.size())) return;

@@ -4,10 +4,61 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "foundation/Event.h"
 
 class TFastIni;
+
+// The command frames, planners and answers come in three kinds. What a model has and can do stands in TModelFacts, how
+// its kind is driven in one TFamilyDriver for each: nobody else asks for the kind.
+enum class TModelKind : int { None, ZM4800, F6207, QJ };
+
+// An S-parameter: where the wave is received and where it comes from. Ports count from 0.
+struct TPortPair {
+    int Receiver;
+    int Source;
+
+    bool operator==(const TPortPair&) const = default;
+};
+
+// What a model has and can do, as far as the program has to know.
+struct TModelFacts {
+    TModelKind Kind = TModelKind::None;
+
+    // ---- Measurement
+    int Ports = 2;
+    int Sources = 1;                           // so many ports, from the first on, can drive the stimulus
+    std::span<const TPortPair> MeasuredPairs;  // in the order in which they are offered
+    int MaxPoints = 200001;                    // of a channel
+    std::span<const int> ChannelIFBW;          // Hz, ascending; 0 is known to some
+    std::span<const int> SegmentIFBW;
+    bool SlowFiltersAtLowFrequencies = false;  // a filter is at most a third as wide as the frequency
+    double PointOverhead = 0;                  // ms, what a point takes besides its measurement and its delay
+    double Z0 = 50;                            // ohm
+    bool FixtureSimulation = true;             // impedance conversion and fixture networks
+
+    // ---- Trigger, reference, output
+    bool TriggerInput = false;
+    bool EncoderInput = false;
+    bool TriggerOutput = false;
+    bool LimitOutput = false;          // the trigger output can tell the outcome of the limit tests
+    bool ExternalReference = true;     // can be chosen
+    bool ReferenceCorrection = false;  // the deviation of the reference can be entered
+    bool RfOutputCommand = true;       // a command switches the source off, not the frames of the points
+    bool WatchesPorts = false;         // reports an overload port by port, and may switch the source off
+    bool Standby = false;
+
+    // ---- Link
+    int AnswerSize = 64;  // bytes of a frame
+    int ReadPipe = 1;     // number at a USB server; the other one of 0 and 1 is for writing
+
+    // The serial number lies in the instrument's memory: behind the marker of a header, or, when there is no header, as
+    // eight digits.
+    uint32_t SerialAddress = 0x7EFC8;
+    int HeaderSize = 0;
+    bool StoredIdentity = false;  // the USB identity lies there, too, where the service may have changed it
+};
 
 // How a model presents itself on USB before its signal processor runs (boot) and after (running), and the names of the
 // firmware images that it may need: the usual one, the one for instruments with the second vendor id, and the one for
@@ -23,6 +74,7 @@ struct TKnownDevice {
     QString AlternateVendorFirmwareName;
     QString MarkedProductFirmwareName;
     int Family;
+    TModelFacts Facts;
 };
 
 // By model index.
@@ -33,9 +85,7 @@ extern const uint16_t MakerVendorId;
 extern const uint16_t AlternateVendorId;
 extern const QString MakerName;
 
-// The command frames, planners and answers come in three kinds.
-enum class TModelKind : int { None, ZM4800, F6207, QJ };
-
+// None for an index outside the table.
 TModelKind KindOfModel(int modelIndex) noexcept;
 
 // Which analyzer the program is set up for, how it is reached, and what it is called. Main thread only.
@@ -53,7 +103,8 @@ public:
 
     // The row of KnownDevices: 0 to 11.
     int ModelIndex() const noexcept { return FModelIndex; }
-    TModelKind Kind() const noexcept { return KindOfModel(FModelIndex); }
+    const TModelFacts& Facts() const noexcept { return KnownDevices[static_cast<size_t>(FModelIndex)].Facts; }
+    TModelKind Kind() const noexcept { return Facts().Kind; }
     int ModelFamily() const noexcept { return KnownDevices[static_cast<size_t>(FModelIndex)].Family; }
     // The model index changed in this run. The points per channel stay those of the start: the program restarts.
     bool ModelChanged() const noexcept { return FModelChanged; }

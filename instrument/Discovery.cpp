@@ -101,9 +101,10 @@ size_t ChooseDevice(std::span<const TDevInfo> devices, int modelIndex) {
 }
 
 uint32_t ReadDeviceSerial(TAbstractUSBIO& device, int row) {
-    if (KindOfModel(row) == TModelKind::F6207) {
+    const TModelFacts& facts = KnownDevices[static_cast<size_t>(row)].Facts;
+    if (facts.HeaderSize == 0) {
         std::array<uint8_t, 8> digits;
-        if (!ReadExactly(device, 0x7EFC8, digits)) return 0;
+        if (!ReadExactly(device, facts.SerialAddress, digits)) return 0;
         uint32_t serial = 0;
         for (const uint8_t digit : digits) {
             if (digit < '0' || digit > '9') return 0;
@@ -111,9 +112,8 @@ uint32_t ReadDeviceSerial(TAbstractUSBIO& device, int row) {
         }
         return serial;
     }
-    const uint32_t address = KindOfModel(row) == TModelKind::QJ ? 0 : 0x1000;
     std::array<uint8_t, 1> marker;
-    if (ReadExactly(device, address, marker) && marker[0] != 'U') return 0;
+    if (ReadExactly(device, facts.SerialAddress, marker) && marker[0] != 'U') return 0;
     std::array<uint8_t, 4> serial;
-    return ReadExactly(device, address + 1, serial) ? qFromLittleEndian<uint32_t>(serial.data()) : 0;
+    return ReadExactly(device, facts.SerialAddress + 1, serial) ? qFromLittleEndian<uint32_t>(serial.data()) : 0;
 }

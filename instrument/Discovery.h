@@ -22,6 +22,7 @@ struct TDevInfo {
     int Row = 0;           // of KnownDevices
     bool Running = false;  // its firmware runs
 
+    const TKnownDevice& Model() const noexcept { return KnownDevices[static_cast<size_t>(Row)]; }
     void Close();
 };
 

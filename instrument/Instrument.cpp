@@ -1,11 +1,6 @@
 #include "instrument/Instrument.h"
 
-#include <array>
-
 namespace {
-
-constexpr std::array IFBWTable = {0, 1, 3, 5, 10, 30, 100, 300, 1000, 3000, 10000, 30000, 100000, 300000};
-constexpr size_t CommonIFBWCount = 12;  // the others are for the QJ family alone
 
 // A model without a planner has a range too, so that its channels can be shown.
 struct TLimits {
@@ -97,32 +92,4 @@ double TInstrument::DeviceMaxPower() const noexcept {
 }
 double TInstrument::DeviceDefaultPower() const noexcept {
     return Limits(*this).DefaultPower;
-}
-
-std::span<const int> TInstrument::ChannelIFBWTable() const noexcept {
-    return std::span(IFBWTable).first(Device.Kind() == TModelKind::QJ ? IFBWTable.size() : CommonIFBWCount);
-}
-
-std::span<const int> TInstrument::SegmentIFBWTable() const noexcept {
-    const std::span<const int> table = ChannelIFBWTable();
-    return Device.Kind() == TModelKind::QJ ? table : table.subspan(1);
-}
-
-double TInstrument::PointOverhead() const noexcept {
-    switch (Device.ModelIndex()) {
-        case 0:
-        case 6:
-        case 8:
-        case 11:
-            return 0.0175;
-        case 3:
-        case 4:
-            return 0.087;
-        case 7:
-        case 9:
-        case 10:
-            return 0.024;
-        default:
-            return 0;
-    }
 }

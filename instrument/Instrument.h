@@ -35,9 +35,9 @@ struct TInstrument {
     double DeviceDefaultPower() const noexcept;
 
     // The IF bandwidths in Hz, ascending. A channel knows 0 as well, a row of a segment table does not in all models.
-    std::span<const int> ChannelIFBWTable() const noexcept;
-    std::span<const int> SegmentIFBWTable() const noexcept;
+    std::span<const int> ChannelIFBWTable() const noexcept { return Device.Facts().ChannelIFBW; }
+    std::span<const int> SegmentIFBWTable() const noexcept { return Device.Facts().SegmentIFBW; }
 
     // What a point takes besides its measurement and its delay, in ms.
-    double PointOverhead() const noexcept;
+    double PointOverhead() const noexcept { return Device.Facts().PointOverhead; }
 };

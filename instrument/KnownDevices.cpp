@@ -7,9 +7,85 @@ const QString MakerName = QStringLiteral(PELDO_MAKER_NAME);
 
 namespace {
 
+constexpr int IFBWTable[] = {0, 1, 3, 5, 10, 30, 100, 300, 1000, 3000, 10000, 30000, 100000, 300000};
+constexpr std::span CommonIFBW = std::span(IFBWTable).first<12>();
+
+constexpr TPortPair TwoPortPairs[] = {{0, 0}, {1, 0}};
+constexpr TPortPair FourPortPairs[] = {{0, 0}, {2, 0}, {3, 0}, {1, 1}, {2, 1}, {3, 1}};
+
+constexpr TModelFacts UnknownFacts = {
+    .MeasuredPairs = TwoPortPairs, .ChannelIFBW = CommonIFBW, .SegmentIFBW = CommonIFBW.subspan<1>()};
+
+constexpr TModelFacts ZM4800Facts = [] {
+    TModelFacts facts = UnknownFacts;
+    facts.Kind = TModelKind::ZM4800;
+    facts.MaxPoints = 16001;
+    facts.PointOverhead = 0.0175;
+    facts.ReferenceCorrection = true;
+    facts.RfOutputCommand = false;
+    facts.AnswerSize = 32;
+    facts.ReadPipe = 0;
+    facts.SerialAddress = 0x1000;
+    facts.HeaderSize = 53;
+    return facts;
+}();
+
+// The first model of the second revision has connectors for the trigger.
+constexpr TModelFacts ZM4800TriggerFacts = [] {
+    TModelFacts facts = ZM4800Facts;
+    facts.PointOverhead = 0;
+    facts.TriggerInput = true;
+    facts.TriggerOutput = true;
+    return facts;
+}();
+
+constexpr TModelFacts ZM4800SFacts = [] {
+    TModelFacts facts = ZM4800Facts;
+    facts.SlowFiltersAtLowFrequencies = true;
+    return facts;
+}();
+
+constexpr TModelFacts F6207Facts = [] {
+    TModelFacts facts = UnknownFacts;
+    facts.Kind = TModelKind::F6207;
+    facts.PointOverhead = 0.087;
+    facts.TriggerInput = true;
+    facts.WatchesPorts = true;
+    return facts;
+}();
+
+constexpr TModelFacts F6207Facts75Ohm = [] {
+    TModelFacts facts = F6207Facts;
+    facts.Z0 = 75;
+    return facts;
+}();
+
+constexpr TModelFacts QJFacts = [] {
+    TModelFacts facts;
+    facts.Kind = TModelKind::QJ;
+    facts.Ports = 4;
+    facts.Sources = 2;
+    facts.MeasuredPairs = FourPortPairs;
+    facts.ChannelIFBW = IFBWTable;
+    facts.SegmentIFBW = IFBWTable;
+    facts.PointOverhead = 0.024;
+    facts.FixtureSimulation = false;
+    facts.TriggerInput = true;
+    facts.EncoderInput = true;
+    facts.TriggerOutput = true;
+    facts.LimitOutput = true;
+    facts.ExternalReference = false;
+    facts.Standby = true;
+    facts.SerialAddress = 0;
+    facts.HeaderSize = 305;
+    facts.StoredIdentity = true;
+    return facts;
+}();
+
 // The boot and the running identity differ in the release alone: running is one higher.
-TKnownDevice Model(int family, uint16_t productId, uint16_t bootRelease, const QString& firmware,
-                   const QString& alternateVendorFirmware, const QString& markedProductFirmware) {
+TKnownDevice Model(const TModelFacts& facts, int family, uint16_t productId, uint16_t bootRelease,
+                   const QString& firmware, const QString& alternateVendorFirmware,
+                   const QString& markedProductFirmware) {
     return {PELDO_VENDOR_ID,
             productId,
             bootRelease,
@@ -19,11 +95,13 @@ TKnownDevice Model(int family, uint16_t productId, uint16_t bootRelease, const Q
             firmware,
             alternateVendorFirmware,
             markedProductFirmware,
-            family};
+            family,
+            facts};
 }
 
-TKnownDevice Model(int family, uint16_t productId, uint16_t bootRelease, const QString& firmware) {
-    return Model(family, productId, bootRelease, firmware, firmware, firmware);
+TKnownDevice Model(const TModelFacts& facts, int family, uint16_t productId, uint16_t bootRelease,
+                   const QString& firmware) {
+    return Model(facts, family, productId, bootRelease, firmware, firmware, firmware);
 }
 
 struct TModelTexts {
@@ -68,42 +146,27 @@ TModelTexts TextsOfModel(int modelIndex) {
 }  // namespace
 
 const std::array<TKnownDevice, 12> KnownDevices = {
-    Model(0, 0x0009, 0x0100, QStringLiteral("DSPFirmwareZM4800"), QStringLiteral("DSP_ZM4800v1_Zqr"),
+    Model(ZM4800Facts, 0, 0x0009, 0x0100, QStringLiteral("DSPFirmwareZM4800"), QStringLiteral("DSP_ZM4800v1_Zqr"),
           QStringLiteral("DSP_ZM4800v1_Kestra")),
-    Model(1, 0x9017, 0x0100, QStringLiteral("DSPFirmwareKX6200")),
-    Model(2, 0x901A, 0x0100, QStringLiteral("DSPFirmwareKX8600")),
-    Model(3, 0x0020, 0x0200, QStringLiteral("DSPFirmwareZM6200")),
-    Model(4, 0x0021, 0x0200, QStringLiteral("DSPFirmwareZM8600")),
-    Model(0, 0x0009, 0x0200, QStringLiteral("DSPFirmwareZM4800")),
-    Model(0, 0x0009, 0x0300, QStringLiteral("DSPFirmwareZM4800S"), QStringLiteral("DSP_ZM4800v3_Zqr"),
+    Model(UnknownFacts, 1, 0x9017, 0x0100, QStringLiteral("DSPFirmwareKX6200")),
+    Model(UnknownFacts, 2, 0x901A, 0x0100, QStringLiteral("DSPFirmwareKX8600")),
+    Model(F6207Facts, 3, 0x0020, 0x0200, QStringLiteral("DSPFirmwareZM6200")),
+    Model(F6207Facts75Ohm, 4, 0x0021, 0x0200, QStringLiteral("DSPFirmwareZM8600")),
+    Model(ZM4800TriggerFacts, 0, 0x0009, 0x0200, QStringLiteral("DSPFirmwareZM4800")),
+    Model(ZM4800SFacts, 0, 0x0009, 0x0300, QStringLiteral("DSPFirmwareZM4800S"), QStringLiteral("DSP_ZM4800v3_Zqr"),
           QStringLiteral("DSP_ZM4800v3_Kestra")),
-    Model(5, 0x0055, 0x0100, QStringLiteral("DSPFirmwareQJv1")),
-    Model(0, 0x0009, 0x0400, QStringLiteral("DSP_ZM4800v4_Zqr"), QStringLiteral("DSP_ZM4800v4_Zqr"),
+    Model(QJFacts, 5, 0x0055, 0x0100, QStringLiteral("DSPFirmwareQJv1")),
+    Model(ZM4800Facts, 0, 0x0009, 0x0400, QStringLiteral("DSP_ZM4800v4_Zqr"), QStringLiteral("DSP_ZM4800v4_Zqr"),
           QStringLiteral("DSP_ZM4800v4_Kestra")),
-    Model(5, 0x0055, 0x0200, QStringLiteral("DSPFirmwareQJv2")),
-    Model(5, 0x0055, 0x0300, QStringLiteral("DSPFirmwareQJv3")),
-    Model(0, 0x0009, 0x0500, QStringLiteral("DSP_ZM4800v5_Zqr"), QStringLiteral("DSP_ZM4800v5_Zqr"),
+    Model(QJFacts, 5, 0x0055, 0x0200, QStringLiteral("DSPFirmwareQJv2")),
+    Model(QJFacts, 5, 0x0055, 0x0300, QStringLiteral("DSPFirmwareQJv3")),
+    Model(ZM4800SFacts, 0, 0x0009, 0x0500, QStringLiteral("DSP_ZM4800v5_Zqr"), QStringLiteral("DSP_ZM4800v5_Zqr"),
           QStringLiteral("DSP_ZM4800v5_Kestra")),
 };
 
 TModelKind KindOfModel(int modelIndex) noexcept {
-    switch (modelIndex) {
-        case 0:
-        case 5:
-        case 6:
-        case 8:
-        case 11:
-            return TModelKind::ZM4800;
-        case 3:
-        case 4:
-            return TModelKind::F6207;
-        case 7:
-        case 9:
-        case 10:
-            return TModelKind::QJ;
-        default:
-            return TModelKind::None;
-    }
+    const bool known = modelIndex >= 0 && modelIndex < static_cast<int>(KnownDevices.size());
+    return known ? KnownDevices[static_cast<size_t>(modelIndex)].Facts.Kind : TModelKind::None;
 }
 
 QString TDevice::ModelName() const {

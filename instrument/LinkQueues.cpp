@@ -23,10 +23,6 @@ uint16_t WordAt(const uint8_t* bytes) noexcept {
 
 }  // namespace
 
-int TInThread::FrameSize(TModelKind kind) noexcept {
-    return kind == TModelKind::F6207 || kind == TModelKind::QJ ? 64 : 32;
-}
-
 bool TInThread::TakeReplies(std::vector<TReply>& replies) {
     const std::lock_guard lock(FLock);
     FReplies.swap(replies);
@@ -42,30 +38,21 @@ uint16_t TInThread::BeginResync() {
 }
 
 void TInThread::ParseFrames(std::span<const uint8_t> frames) {
-    const auto size = static_cast<size_t>(FrameSize(FKind));
-    const size_t echoedCounter = size == 32 ? 2 : 4;
-    for (; frames.size() >= size; frames = frames.subspan(size)) {
+    // Short frames have no second word: their data follow the code at once.
+    const bool isShort = FFrameSize < sizeof(TReply);
+    const size_t echoedCounter = isShort ? 2 : 4;
+    for (; frames.size() >= FFrameSize; frames = frames.subspan(FFrameSize)) {
         const uint8_t* const frame = frames.data();
         if (FDropping) {
             FDropping = WordAt(frame) != FrameCode::Resync || WordAt(frame + echoedCounter) != FResyncCounter;
             continue;
         }
         uint8_t* const reply = FReplies.emplace_back().Bytes.data();
-        switch (FKind) {
-            case TModelKind::ZM4800:
-                // These have no second word: their data follow the code at once.
-                std::memcpy(reply, frame, 2);
-                std::memcpy(reply + 4, frame + 2, 24);
-                break;
-            case TModelKind::F6207:
-                std::memcpy(reply, frame, 36);
-                break;
-            case TModelKind::QJ:
-                std::memcpy(reply, frame, 64);
-                break;
-            case TModelKind::None:
-                FReplies.pop_back();
-                break;
+        if (isShort) {
+            std::memcpy(reply, frame, 2);
+            std::memcpy(reply + 4, frame + 2, 24);
+        } else {
+            std::memcpy(reply, frame, sizeof(TReply));
         }
     }
 }

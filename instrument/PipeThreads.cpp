@@ -19,10 +19,10 @@ void HurryThisThread() {
 
 }  // namespace
 
-TInThread::TInThread(std::shared_ptr<TAbstractUSBIO> device, TModelKind kind, std::function<void()> onReplies,
+TInThread::TInThread(std::shared_ptr<TAbstractUSBIO> device, int frameSize, std::function<void()> onReplies,
                      std::function<void()> onFailure)
     : FDevice(std::move(device)),
-      FKind(kind),
+      FFrameSize(static_cast<size_t>(frameSize)),
       FOnReplies(std::move(onReplies)),
       FOnFailure(std::move(onFailure)),
       FThread([this] { Execute(); }) {}
@@ -36,7 +36,7 @@ void TInThread::Stop() {
 void TInThread::Execute() {
     HurryThisThread();
     std::array<uint8_t, FramesPerRead * sizeof(TReply)> buffer;
-    const auto block = std::span(buffer).first(FramesPerRead * static_cast<size_t>(FrameSize(FKind)));
+    const auto block = std::span(buffer).first(FramesPerRead * FFrameSize);
     for (;;) {
         const int count = FDevice->ReadBlock(block);
         if (FStopping) return;

@@ -20,17 +20,15 @@
 // Reads answer frames and queues them as replies.
 class TInThread {
 public:
-    // `onReplies`: replies were queued while there were none. `onFailure`: a transfer failed; the thread ends.
-    TInThread(std::shared_ptr<TAbstractUSBIO> device, TModelKind kind, std::function<void()> onReplies,
+    // `frameSize`: of the answers, 32 or 64 bytes; commands have 32 for every model. `onReplies`: replies were queued
+    // while there were none. `onFailure`: a transfer failed; the thread ends.
+    TInThread(std::shared_ptr<TAbstractUSBIO> device, int frameSize, std::function<void()> onReplies,
               std::function<void()> onFailure);
     ~TInThread() { Stop(); }
     TInThread(const TInThread&) = delete;
     TInThread& operator=(const TInThread&) = delete;
 
     void Stop();
-
-    // Of the answers; commands have 32 bytes for every model.
-    static int FrameSize(TModelKind kind) noexcept;
 
     // Exchanges the queue with `replies`, which must be empty: its storage serves the next ones. False without replies.
     bool TakeReplies(std::vector<TReply>& replies);
@@ -43,7 +41,7 @@ private:
     void ParseFrames(std::span<const uint8_t> frames);
 
     const std::shared_ptr<TAbstractUSBIO> FDevice;
-    const TModelKind FKind;
+    const size_t FFrameSize;
     const std::function<void()> FOnReplies;
     const std::function<void()> FOnFailure;
     std::atomic<bool> FStopping = false;

@@ -68,9 +68,8 @@ std::shared_ptr<TStreams> OpenStreams(TDevInfo analyzer) {
     streams->Analyzer = std::move(analyzer);
     streams->Write = streams->Analyzer.Device->ForThread();
     streams->Read = streams->Analyzer.Device->ForThread();
-    const int answerSize = TInThread::FrameSize(KindOfModel(streams->Analyzer.Row));
-    const bool open =
-        streams->Write->StartWriteStream(sizeof(TCmdRequest)) && streams->Read->StartReadStream(answerSize);
+    const bool open = streams->Write->StartWriteStream(sizeof(TCmdRequest)) &&
+                      streams->Read->StartReadStream(streams->Analyzer.Model().Facts.AnswerSize);
     return open ? streams : nullptr;
 }
 
@@ -102,7 +101,7 @@ TFinding LookForAnalyzer(const TWantedAnalyzer& wanted) {
 struct TConnection {
     TConnection(TStreams streams, std::function<void()> onReplies, const std::function<void()>& onFailure)
         : Analyzer(std::move(streams.Analyzer)),
-          Reader(std::move(streams.Read), KindOfModel(Analyzer.Row), std::move(onReplies), onFailure),
+          Reader(std::move(streams.Read), Analyzer.Model().Facts.AnswerSize, std::move(onReplies), onFailure),
           Writer(std::move(streams.Write), onFailure) {}
 
     // Blocks until the threads have ended.

@@ -49,6 +49,6 @@ std::unique_ptr<TUsbWatch> WatchUsb(const TUsbRoute& route, TUsbWatch::THandler 
 }
 
 int PipeNumber(TPipe pipe, const TUsbRoute& route) noexcept {
-    const int read = KindOfModel(route.ModelIndex) == TModelKind::ZM4800 ? 0 : 1;
+    const int read = KnownDevices[static_cast<size_t>(route.ModelIndex)].Facts.ReadPipe;
     return pipe == TPipe::Read ? read : 1 - read;
 }

@@ -4,6 +4,7 @@
 
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
 #include "model/Range.h"
 #include "model/SetterRules.h"
 
@@ -27,12 +28,6 @@ double LossThroughTwoPoints(double f, double f1, double l1, double f2, double l2
     if (std::abs(loss) <= MostLoss) return loss;
     return std::copysign(MostLoss, l1);
 }
-
-struct TPortPair {
-    int R, S;
-};
-constexpr TPortPair TwoPortPairs[] = {{0, 0}, {1, 0}};
-constexpr TPortPair FourPortPairs[] = {{0, 0}, {1, 1}, {2, 0}, {3, 0}, {2, 1}, {3, 1}};
 
 }  // namespace
 
@@ -132,16 +127,16 @@ std::optional<double> TRange::ExtensionLossFactor(int port, int i) const {
 void TRange::ApplyPortExtension(int i) {
     if (!FSettings.PortExtensionsEnabled) return;
     TFPoints& points = MutablePoints();
-    const bool fourPorts = Kind() == TModelKind::QJ;
+    const TModelFacts& facts = Instrument().Device.Facts();
     std::array<TComplex, 4> factors{1, 1, 1, 1};
-    for (int port = 0; port < (fourPorts ? 4 : 2); ++port) {
+    for (int port = 0; port < facts.Ports; ++port) {
         TComplex& factor = factors[static_cast<size_t>(port)];
         const double delay = FSettings.Extension[static_cast<size_t>(port)];
         if (std::abs(delay) > LeastDelay)
             factor = std::polar(1.0, 2 * std::numbers::pi * points.Frequency[static_cast<size_t>(i)] * 1e6 * delay);
         if (const auto loss = ExtensionLossFactor(port, i)) factor *= *loss;
     }
-    for (const auto [r, s] : fourPorts ? std::span<const TPortPair>(FourPortPairs) : TwoPortPairs)
+    for (const auto [r, s] : facts.MeasuredPairs)
         if (points.Result.Has(r, s))
             points.Result.Set(
                 r, s, i, points.Result.At(r, s, i) * factors[static_cast<size_t>(r)] * factors[static_cast<size_t>(s)]);

@@ -37,8 +37,8 @@ void StoreNetworkFile(TDeviceFunctions& session) {
 
 void ChooseOnePort(TDeviceFunctions& session) {
     const int port = session.ParamInteger();
-    const int sources = ProgramOf(session).Instrument.Device.Kind() == TModelKind::QJ ? 2 : 1;
-    if (port < 1 || port > sources) throw TAbortError(222, QStringLiteral("Data out of range"));
+    if (port < 1 || port > ProgramOf(session).Instrument.Device.Facts().Sources)
+        throw TAbortError(222, QStringLiteral("Data out of range"));
     OptionsOf(session).SPort = port - 1;
     OptionsOf(session).TouchType = 0;
 }

@@ -18,11 +18,15 @@ uint16_t IfBandwidthCode(int hz) noexcept {
     return static_cast<uint16_t>(exponent << 8 | (hz / unit + (hz % unit * 2LL >= unit)));
 }
 
-uint32_t DelayTicks(double ms, TModelKind kind) noexcept {
-    // A whole number of ticks must not lose one because its quotient lies just below.
-    constexpr double rounding = 1e-6;
-    if (kind == TModelKind::QJ) return ToUInt32(ms / 0.0001 + rounding);
-    return std::min(ToUInt32(ms / 0.005 + rounding), 0xFFFFu);
+// A whole number of ticks must not lose one because its quotient lies just below.
+constexpr double TickRounding = 1e-6;
+
+uint32_t DelayTicks(double ms) noexcept {
+    return std::min(ToUInt32(ms / 0.005 + TickRounding), 0xFFFFu);
+}
+
+uint32_t FineDelayTicks(double ms) noexcept {
+    return ToUInt32(ms / 0.0001 + TickRounding);
 }
 
 void TScanner::SendCommand(const TCmdRequest& frame) {
@@ -72,8 +76,7 @@ void TScanner::SendReferenceSource() {
 }
 
 void TScanner::SendTriggerOutput() {
-    const TDevice& device = FModule.Instrument.Device;
-    if (device.Kind() != TModelKind::QJ && device.ModelIndex() != 5) return;
+    if (!FModule.Instrument.Device.Facts().TriggerOutput) return;
     TCmdRequest frame = Command(FrameCode::TriggerOutput);
     // The frame holds the settings twice.
     for (const int first : {2, 10}) {
@@ -86,6 +89,6 @@ void TScanner::SendTriggerOutput() {
 }
 
 void TScanner::SendTriggerOutputPulse(bool first, bool second) {
-    if (FModule.Instrument.Device.Kind() != TModelKind::QJ || FTriggerOutPosition != TTriggerOutFunction::PLIM) return;
+    if (!FModule.Instrument.Device.Facts().LimitOutput || FTriggerOutPosition != TTriggerOutFunction::PLIM) return;
     SendCommand(Command(FrameCode::TriggerOutputPulse, (first ? 1 : 0) | (second ? 2 : 0)));
 }

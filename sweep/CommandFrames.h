@@ -2,8 +2,6 @@
 
 #include <cstdint>
 
-enum class TModelKind;
-
 // How values travel in command frames, shared by all families.
 
 // Point codes count modulo this number; larger indexes need a second word.
@@ -12,5 +10,7 @@ constexpr int PointCodeModulus = 0x3F00;
 // A filter width in Hz: its first two digits in the low byte, the power of ten that they are multiplied with above.
 uint16_t IfBandwidthCode(int hz) noexcept;
 
-// The delay of a point, ms, in ticks of the family's clock. What the frame has no room for becomes the longest delay.
-uint32_t DelayTicks(double ms, TModelKind kind) noexcept;
+// The delay of a point, ms, in ticks of 5 us. What the frame has no room for becomes the longest delay.
+uint32_t DelayTicks(double ms) noexcept;
+// The same for the QJ family: ticks of 100 ns, and room for all.
+uint32_t FineDelayTicks(double ms) noexcept;

@@ -46,7 +46,7 @@ uint32_t TScanner::SerialNumber() const noexcept {
 
 void TScanner::SetSerialNumber(uint32_t serial) {
     TDevice& device = FModule.Instrument.Device;
-    if (!FConnected || (device.Kind() != TModelKind::ZM4800 && device.Kind() != TModelKind::QJ)) return;
+    if (!FConnected || device.Facts().HeaderSize == 0) return;
     device.ConnectedSerial = std::min(serial, 99999999u);
     OnChange();
 }
@@ -58,16 +58,14 @@ QCoro::Task<> TScanner::ReadSerialNumber() {
         co_return;
     }
     const int connection = FConnectionNumber;
-    const TModelKind kind = device.Kind();
-    if (kind == TModelKind::ZM4800 || kind == TModelKind::QJ) {
-        // It stands in the header of the factory data.
-        const int length = kind == TModelKind::QJ ? 305 : 53;
-        const QByteArray header = co_await ReadDeviceMemory(kind == TModelKind::QJ ? 0 : 4096, length);
-        if (StillConnected(connection) && header.size() == length && header[0] == 0x55)
+    const TModelFacts& facts = device.Facts();
+    if (facts.HeaderSize > 0) {
+        const QByteArray header = co_await ReadDeviceMemory(facts.SerialAddress, facts.HeaderSize);
+        if (StillConnected(connection) && header.size() == facts.HeaderSize && header[0] == 0x55)
             device.ConnectedSerial = NumberAt<uint32_t>(header, 1);
         co_return;
     }
-    const QByteArray text = co_await ReadDeviceMemory(0x7F000 - 56, 8);
+    const QByteArray text = co_await ReadDeviceMemory(facts.SerialAddress, 8);
     if (!StillConnected(connection) || text.size() != 8 || !std::ranges::all_of(text, IsLetterOrDigit)) co_return;
     const auto end = std::ranges::find_if(text, [](char c) { return c < '0' || c > '9'; });
     if (end != text.begin()) device.ConnectedSerial = text.left(end - text.begin()).toUInt();
@@ -83,21 +81,11 @@ QCoro::Task<> TScanner::ReadUsbIdentity() {
         device.SetDeviceRelease(release);
     };
     apply(ids.VendorId, ids.ProductId, KnownDevices[static_cast<size_t>(device.ModelIndex())].RunningRelease);
-    if (device.Kind() != TModelKind::QJ) co_return;
+    if (!device.Facts().StoredIdentity) co_return;
 
-    // This family keeps its identity in memory, where the service may have changed it.
     const int connection = FConnectionNumber;
     const QByteArray block = co_await ReadDeviceMemory(0xFDFC0, 64);
     if (!StillConnected(connection) || block.size() != 64 || NumberAt<uint32_t>(block, 60) != Crc32(block.first(60)))
         co_return;
     apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6), NumberAt<uint16_t>(block, 16));
-}
-
-QCoro::Task<> TScanner::ApplyStoredTrim() {
-    const TCheckedBlock trim = co_await ReadDeviceMemoryChecked(12, 2);
-    if (!trim.Good) co_return;
-    TCmdRequest frame;
-    frame.SetWord(0, FrameCode::StoredTrim);
-    frame.SetByte(2, trim.Data[0]);
-    SendCommand(frame);
 }

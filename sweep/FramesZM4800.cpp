@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
 
 #include "foundation/TextConversions.h"
@@ -44,7 +45,7 @@ public:
                                                        (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
         FMeasureTicks = ToUInt32(0.2 * FPlanner.Settings().MeasureDelay);
         FBackScanTicks = ToUInt32(0.2 * FPlanner.Settings().BackScanDelay);
-        FZeroSpan = std::abs(range.GetFrequencySpan()) <= 1e-12;
+        FOneFrequency = std::ranges::adjacent_find(FPoints.Frequency, std::not_equal_to{}) == FPoints.Frequency.end();
         FFirst = FSettings.ReverseScan ? FPoints.Count() - 1 : 0;
     }
 
@@ -105,13 +106,13 @@ private:
     }
 
     void AddReceiverSettings(bool last, int point, bool forced, int attenuator) {
-        const uint32_t delay = DelayTicks(FRange.GetPointDelay(point), TModelKind::ZM4800);
+        const uint32_t delay = DelayTicks(FRange.GetPointDelay(point));
         const uint32_t measure = last ? std::max(FMeasureTicks, FBackScanTicks) : FMeasureTicks;
         const TReceiverSettings settings = {BandwidthCode(FPoints.IFBW[static_cast<size_t>(point)]),
                                             Saturated(std::min(measure, 0xFFFFu) + delay),
                                             static_cast<uint16_t>(attenuator)};
         // At one frequency only the first point has to wait for the synthesizers.
-        const bool repeats = FZeroSpan && point == 1;
+        const bool repeats = FOneFrequency && point == 1;
         if (settings == FReceiver && !forced && !repeats) return;
         FReceiver = settings;
         TCmdRequest frame;
@@ -186,7 +187,7 @@ private:
 
     std::array<const std::vector<TZM4800PointSetting>*, 2> FPointSettings;
     bool FSourceOff;
-    bool FZeroSpan;
+    bool FOneFrequency;
     uint32_t FMeasureTicks;
     uint32_t FBackScanTicks;
     int FFirst;  // in the order of measurement: its settings are sent whatever went before

@@ -26,14 +26,14 @@ double ReferenceFrequency(const TScannerModule& module) {
 }
 
 void SetReferenceFrequency(TScannerModule& module, double hz) {
-    if (module.Instrument.Device.Kind() != TModelKind::ZM4800 || SameValue(hz, ReferenceFrequency(module))) return;
+    if (!module.Instrument.Device.Facts().ReferenceCorrection || SameValue(hz, ReferenceFrequency(module))) return;
     WithSweepStopped(module,
                      [hz](TSyntZM4800& synthesizer) { synthesizer.SetReferenceCorrection(hz - Nominal(synthesizer)); });
 }
 
 void SetReferenceCorrection(TScannerModule& module, bool on) {
     const TSyntZM4800& synthesizer = module.Instrument.SyntZM4800;
-    if (module.Instrument.Device.Kind() != TModelKind::ZM4800 || synthesizer.Settings().ReferenceCorrectionOn == on)
+    if (!module.Instrument.Device.Facts().ReferenceCorrection || synthesizer.Settings().ReferenceCorrectionOn == on)
         return;
     WithSweepStopped(module, [on](TSyntZM4800& changed) { changed.SetReferenceCorrectionState(on); });
 }

@@ -1,7 +1,7 @@
 #include <cmath>
 
-#include "instrument/Instrument.h"
 #include "model/Range.h"
+#include "sweep/FamilyDriver.h"
 #include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
 
@@ -16,17 +16,14 @@ struct TOffsetTerms {
 
 TOffsetTerms TermsAt(const TScannerModule& module, const TRange& range, int point) {
     TOffsetTerms result;
-    if (module.Switches.ReceiverCorrectionDisabled || module.Instrument.Device.Kind() != TModelKind::ZM4800)
-        return result;
+    if (module.Switches.ReceiverCorrectionDisabled) return result;
+    const TFamilyDriver& driver = module.Driver();
     const double f = range.Points().Frequency[static_cast<size_t>(point)];
     const double f1 = range.PortFrequency(0, f);
     const double f2 = range.PortFrequency(1, f);
-    result.Factor1 = module.Factory.PowerCorrectionFactorAt(f1);
-    result.Factor2 = module.Factory.PowerCorrectionFactorAt(f2);
-    if (const TCalRange* const terms = module.Factory.ErrorTerms.get()) {
-        result.Terms = terms->InterpolatePortTerms(0, f1);
-        result.Terms.PathTerm1 = terms->InterpolatePathTerm1(1, 0, f2);
-    }
+    result.Factor1 = driver.ReceiverFactorAt(f1);
+    result.Factor2 = driver.ReceiverFactorAt(f2);
+    result.Terms = driver.OffsetTerms(f1, f2);
     return result;
 }
 

@@ -1,10 +1,11 @@
 #include "sweep/Reduction.h"
 
+#include <algorithm>
 #include <cmath>
-#include <memory>
 
-#include "instrument/Instrument.h"
+#include "instrument/Frames.h"
 #include "model/Range.h"
+#include "sweep/FamilyDriver.h"
 #include "sweep/ScannerModule.h"
 
 TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexcept {
@@ -15,6 +16,18 @@ TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexc
     if (!enabled || !usable) return value;
     const double n = count;
     return (stored * n + value) / (n + 1);
+}
+
+double ProcessMeasuredAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer) {
+    const auto reading = [&](int byte) {
+        const TComplex value(answer.Float(byte), answer.Float(byte + 4));
+        return value == 0.0 ? TComplex(1e-9, 1e-9) : value;
+    };
+    const TComplex a = reading(4);
+    const TComplex b = reading(12);
+    const TComplex r = reading(20);
+    ProcessMeasuredBlock(module, range, answer.Code() >> 15, point, r, b, a);
+    return std::max(std::norm(a), std::norm(b));
 }
 
 void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b,
@@ -76,18 +89,10 @@ void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int p
 }
 
 void UpdatePointCorrections(TScannerModule& module, TRange& range) {
+    const TFamilyDriver& driver = module.Driver();
     const std::vector<double>& frequencies = range.Points().Frequency;
-    range.ReceiverCorrections.assign(frequencies.size(), 1);
-    range.SetFactoryTerms(nullptr);
-    if (module.Instrument.Device.Kind() != TModelKind::ZM4800) return;
-
-    const TFactoryData& factory = module.Factory;
-    for (size_t i = 0; i < frequencies.size(); ++i)
-        range.ReceiverCorrections[i] = factory.PowerCorrectionFactorAt(frequencies[i]);
-
-    if (!factory.ErrorTerms || factory.ErrorTerms->Count() < 2) return;
-    auto terms = std::make_unique<TCalRange>(range);
-    terms->TakePair(*factory.ErrorTerms, 0, 0);
-    terms->TakePair(*factory.ErrorTerms, 1, 0);
-    range.SetFactoryTerms(std::move(terms));
+    range.ReceiverCorrections.resize(frequencies.size());
+    std::ranges::transform(frequencies, range.ReceiverCorrections.begin(),
+                           [&driver](double f) { return driver.ReceiverFactorAt(f); });
+    range.SetFactoryTerms(driver.FactoryTerms(range));
 }

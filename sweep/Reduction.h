@@ -5,12 +5,16 @@
 #include "foundation/ComplexMaths.h"
 
 class TRange;
+struct TReply;
 struct TScannerModule;
 
 // From the readings of the receivers to corrected S-parameters: A is the reflected wave, B the transmitted one, R the
 // reference. The caller sees to it that the point exists and that UpdatePointCorrections has seen the present list.
 
-// One answer of the ZM4800 and 6207 families. The second pass exists in frequency offset mode only.
+// One answer of the ZM4800 and 6207 families. Returns the square of the larger amplitude of A and B.
+double ProcessMeasuredAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer);
+
+// Its readings. The second pass exists in frequency offset mode only.
 void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b,
                           TComplex a);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "instrument/Instrument.h"
+#include "sweep/FamilyDriver.h"
 #include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
 
@@ -54,7 +55,8 @@ void TScanner::EnsureScanList() {
 
 void TScanner::EnsureItem(TScanItem& item) {
     TRange& range = *item.Range;
-    const uint64_t planner = PlannerRevision();
+    const TFamilyDriver& driver = FModule.Driver();
+    const uint64_t planner = driver.PlannerRevision();
     if (item.PointsRevision != range.PointsRevision()) {
         UpdatePointCorrections(FModule, range);
         item.PointsRevision = range.PointsRevision();
@@ -63,29 +65,10 @@ void TScanner::EnsureItem(TScanItem& item) {
     // A channel that measures power has the frames of a single point, which changes.
     if (item.FrameRevision == range.FrameRevision() && item.PlannerRevision == planner && !range.PowerMeasurement())
         return;
-    BuildItemCommands(item);
+    item.Commands.clear();
+    driver.AppendFrames(range, item.Commands);
     item.FrameRevision = range.FrameRevision();
     item.PlannerRevision = planner;
-}
-
-void TScanner::BuildItemCommands(TScanItem& item) {
-    item.Commands.clear();
-    if (FModule.Instrument.Device.Kind() == TModelKind::ZM4800) AppendZM4800Frames(FModule, *item.Range, item.Commands);
-}
-
-uint64_t TScanner::PlannerRevision() const noexcept {
-    const TInstrument& instrument = FModule.Instrument;
-    switch (instrument.Device.Kind()) {
-        case TModelKind::ZM4800:
-            return instrument.SyntZM4800.Revision();
-        case TModelKind::F6207:
-            return instrument.Synt6207.Revision();
-        case TModelKind::QJ:
-            return instrument.SynthQJ.Revision();
-        case TModelKind::None:
-            break;
-    }
-    return 0;
 }
 
 void TScanner::RebuildAll() {

@@ -21,8 +21,7 @@ struct TScanItem {
     uint64_t PlannerRevision = 0;
 };
 
-// The families' frames, appended to `frames`: every settings frame stands before the first point that needs it.
-// FramesZM4800.cpp holds this one.
+// What the driver of the ZM4800 family appends.
 void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames);
 
 // Calls add(pass, last, point) for the frames of one sweep of `range` in the order of measurement: all points of each

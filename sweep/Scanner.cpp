@@ -6,8 +6,7 @@
 
 #include "foundation/Errors.h"
 #include "instrument/Instrument.h"
-#include "sweep/CommandFrames.h"
-#include "sweep/Reduction.h"
+#include "sweep/FamilyDriver.h"
 #include "sweep/ScannerModule.h"
 
 namespace {
@@ -72,11 +71,7 @@ void TScanner::SendItem(int item) {
         NextItem();
         return;
     }
-    if (FModule.Instrument.Device.Kind() == TModelKind::F6207 && !FDisableRFOut) {
-        // The ratios A/B and B/A are measured without the analyzer's own source.
-        const TRangeSettings& settings = range->Settings();
-        SendRfOutput(settings.SweepMode != TSweepMode::VVM || settings.VVMMeasMode < TVVMMeasMode::AB);
-    }
+    FModule.Driver().BeforeItem(*range);
     range->SetStepIndex(0);
     TScanItem& scanItem = FScanItems[static_cast<size_t>(item)];
     EnsureItem(scanItem);
@@ -188,7 +183,6 @@ void TScanner::OnDataReady() {
 }
 
 TAnswerResult TScanner::ProcessAnswer(const TReply& answer) {
-    const TModelKind kind = FModule.Instrument.Device.Kind();
     switch (answer.Code()) {
         case FrameCode::Temperature: {
             const auto value = static_cast<int16_t>(answer.Byte(4) << 8 | answer.Byte(5));
@@ -205,12 +199,7 @@ TAnswerResult TScanner::ProcessAnswer(const TReply& answer) {
             return TAnswerResult::Ignored;
         case FrameCode::ItemEnd: {
             FItemPending = false;
-            const bool quiet = std::max(FMaxLevelA, FMaxLevelB) < OverloadLevel;
-            FMaxLevelA = FMaxLevelB = 0;
-            if (quiet && FLevelOverload) {
-                FLevelOverload = false;
-                if (kind == TModelKind::ZM4800) OnOverload();
-            }
+            if (std::exchange(FMaxLevel, 0) < OverloadLevel) SetLevelOverload(false);
             return TAnswerResult::ItemEnd;
         }
         default:
@@ -219,45 +208,44 @@ TAnswerResult TScanner::ProcessAnswer(const TReply& answer) {
 }
 
 TAnswerResult TScanner::ProcessDataAnswer(const TReply& answer) {
-    const TModelKind kind = FModule.Instrument.Device.Kind();
     TRange* const range = RangeOfItem(FCurrentItem);
-    if (!range || (kind != TModelKind::ZM4800 && kind != TModelKind::F6207)) return TAnswerResult::Ignored;
+    if (!range) return TAnswerResult::Ignored;
     // The answer to a point of a list that has been replaced since.
     const uint64_t points = FScanItems[static_cast<size_t>(FCurrentItem)].PointsRevision;
     if (points != range->PointsRevision()) return TAnswerResult::Ignored;
 
-    const int pass = answer.Code() >> 15;
-    const int point = (answer.Code() & 0x3FFF) + (kind == TModelKind::F6207 ? answer.Arg() * PointCodeModulus : 0);
+    TFamilyDriver& driver = FModule.Driver();
+    const int point = driver.PointOf(answer);
     if (point >= range->PointCount()) return TAnswerResult::Ignored;
     if (range->Busy || !range->Active()) return TAnswerResult::Point;
 
-    const auto reading = [&](int byte) {
-        const TComplex value(answer.Float(byte), answer.Float(byte + 4));
-        return value == 0.0 ? TComplex(1e-9, 1e-9) : value;
-    };
-    const TComplex a = reading(4);
-    const TComplex b = reading(12);
-    const TComplex r = reading(20);
-
     const uint64_t run = FRun;
-    FMaxLevelA = std::max(FMaxLevelA, std::norm(a));
-    FMaxLevelB = std::max(FMaxLevelB, std::norm(b));
-    if (std::max(FMaxLevelA, FMaxLevelB) > OverloadLevel && !FLevelOverload) {
-        FLevelOverload = true;
-        if (kind == TModelKind::ZM4800) OnOverload();
+    if (FState == TScannerState::Wait) {
+        // The trigger from outside has come.
+        SetScannerState(TScannerState::Meas);
+        if (run != FRun || range != RangeOfItem(FCurrentItem) || points != range->PointsRevision())
+            return TAnswerResult::Ignored;
     }
-    // The trigger from outside has come.
-    if (run == FRun && FState == TScannerState::Wait) SetScannerState(TScannerState::Meas);
-    if (run != FRun || range != RangeOfItem(FCurrentItem) || points != range->PointsRevision())
-        return TAnswerResult::Ignored;
 
     const bool power = range->PowerMeasurement();
-    ProcessMeasuredBlock(FModule, *range, pass, point, r, b, a);
-    if (power) {
+    const auto [level, syncFail] = driver.TakePoint(*range, point, answer);
+    FMaxLevel = std::max(FMaxLevel, level);
+    if (level > OverloadLevel) SetLevelOverload(true);
+    if (syncFail) {
+        FSyncFail = true;
+        OnOverload();
+    }
+    if (power && run == FRun && range == RangeOfItem(FCurrentItem)) {
         FItemPending = false;
         StartTask(MeasurePower(range));
     }
     return TAnswerResult::Point;
+}
+
+void TScanner::SetLevelOverload(bool overload) {
+    if (std::exchange(FLevelOverload, overload) == overload) return;
+    // Those that watch their ports tell of it themselves.
+    if (!FModule.Instrument.Device.Facts().WatchesPorts) OnOverload();
 }
 
 QCoro::Task<> TScanner::MeasurePower(TRange* range) {

@@ -184,6 +184,7 @@ public:
     void SetSerialNumber(uint32_t serial);
 
     // Commands that act at once; nothing happens while not connected.
+    void SendCommand(const TCmdRequest& frame);
     void SendRfOutput(bool on);
     void SendOverloadDetect(bool on);
     void SendSynthesizerRegister(uint32_t word);
@@ -225,6 +226,7 @@ private:
     void ResyncLink();
     void SendItem(int item);
     TAnswerResult ProcessDataAnswer(const TReply& answer);
+    void SetLevelOverload(bool overload);
     void FinishItem();
     void NextItem();
     void CountSweepTime();
@@ -237,12 +239,9 @@ private:
     // ScanList.cpp
     TRange* RangeOfItem(int item) const noexcept;
     void EnsureItem(TScanItem& item);
-    void BuildItemCommands(TScanItem& item);
-    uint64_t PlannerRevision() const noexcept;
     QCoro::Task<> OpenPowerMeter();
 
     // CommandFrames.cpp
-    void SendCommand(const TCmdRequest& frame);
     void SendTriggerArm();
 
     // ScannerSettings.cpp
@@ -257,7 +256,6 @@ private:
     void OnThreadsConnected();
     void OnThreadsDisconnected();
     QCoro::Task<> InitializeAfterConnect();
-    QCoro::Task<> ApplyStoredTrim();
     QCoro::Task<> SendAndWait(uint16_t opcode, std::chrono::milliseconds time);
 
     // DeviceMemory.cpp
@@ -287,9 +285,7 @@ private:
     TScannerState FState = TScannerState::Hold;
     std::array<TWaitEvent, 3> FStateReached;
 
-    // Squares of the largest amplitudes since the last end of an item.
-    double FMaxLevelA = 0;
-    double FMaxLevelB = 0;
+    double FMaxLevel = 0;  // square of the largest amplitude since the last end of an item
     bool FLevelOverload = false;
     bool FPowerTrip = false;
     bool FPort1Overload = false;

@@ -18,7 +18,15 @@ QCoro::Task<> Finish(QCoro::Task<bool> task) {
 }  // namespace
 
 TScannerModule::TScannerModule(TCalKitsModule& calKits)
-    : Instrument(calKits.Instrument()), CalKitsModule(calKits), Wait(*this), Scanner(*this) {}
+    : Instrument(calKits.Instrument()),
+      CalKitsModule(calKits),
+      Drivers(MakeFamilyDrivers(*this)),
+      Wait(*this),
+      Scanner(*this) {}
+
+TFamilyDriver& TScannerModule::Driver() const noexcept {
+    return *Drivers[static_cast<size_t>(Instrument.Device.Kind())];
+}
 
 TScanner::TScanner(TScannerModule& module) : TFContainer(false), Services(&NoServices), FModule(module) {
     TInstrument& instrument = module.Instrument;
@@ -82,50 +90,20 @@ void TScanner::OnThreadsDisconnected() {
 // ---- Start-up
 
 QCoro::Task<> TScanner::InitializeAfterConnect() {
-    using TStep = QCoro::Task<> (*)(TScanner&);
-    static constexpr TStep leaveStandby = [](TScanner& s) { return s.SendStandby(false); };
-    static constexpr TStep readSerialNumber = [](TScanner& s) { return s.ReadSerialNumber(); };
-    static constexpr TStep readUsbIdentity = [](TScanner& s) { return s.ReadUsbIdentity(); };
-    static constexpr TStep loadFlashData = [](TScanner& s) { return s.Services->LoadFlashData(); };
-    static constexpr TStep adjustAdc = [](TScanner& s) { return s.Services->AdcAdjustment(); };
-    static constexpr TStep calibrateVco = [](TScanner& s) { return Finish(s.Services->VcoCalibration()); };
-    static constexpr TStep calibrateReceivers = [](TScanner& s) { return s.Services->QJStartupCalibration(); };
-    static constexpr TStep applyStoredTrim = [](TScanner& s) { return s.ApplyStoredTrim(); };
-    static constexpr TStep initHardware = [](TScanner& s) { return s.SendHardwareInit(); };
-    static constexpr TStep switchOff = [](TScanner& s) -> QCoro::Task<> {
-        s.SendReferenceSource();
-        s.SendRfOutput(false);
-        co_return;
+    std::vector<TFamilyDriver::TStep> steps = {
+        [](TScannerModule& module) { return module.Scanner.SendStandby(false); },
+        [](TScannerModule& module) { return module.Scanner.ReadSerialNumber(); },
+        [](TScannerModule& module) { return module.Scanner.ReadUsbIdentity(); },
     };
-    static constexpr TStep switchOn = [](TScanner& s) -> QCoro::Task<> {
-        s.SendRfOutput(!s.FDisableRFOut);
-        s.SendOverloadDetect(s.FOverloadDetect);
-        co_return;
-    };
-    static constexpr TStep rebuild = [](TScanner& s) -> QCoro::Task<> {
-        s.RebuildAll();
-        s.SendTriggerOutput();
-        co_return;
-    };
-
-    static constexpr TStep all[] = {leaveStandby, readSerialNumber, readUsbIdentity};
-    static constexpr TStep forZM4800[] = {loadFlashData, adjustAdc, initHardware, rebuild};
-    static constexpr TStep for6207[] = {switchOff, applyStoredTrim, initHardware, switchOn, rebuild};
-    static constexpr TStep forQJ[] = {loadFlashData, calibrateVco,       switchOff, initHardware,
-                                      switchOn,      calibrateReceivers, rebuild};
-
-    std::vector<TStep> steps(std::begin(all), std::end(all));
-    const TModelKind kind = FModule.Instrument.Device.Kind();
-    if (kind == TModelKind::ZM4800) steps.insert(steps.end(), std::begin(forZM4800), std::end(forZM4800));
-    if (kind == TModelKind::F6207) steps.insert(steps.end(), std::begin(for6207), std::end(for6207));
-    if (kind == TModelKind::QJ) steps.insert(steps.end(), std::begin(forQJ), std::end(forQJ));
+    const std::span<const TFamilyDriver::TStep> others = FModule.Driver().StartUpSteps();
+    steps.insert(steps.end(), others.begin(), others.end());
 
     const int connection = FConnectionNumber;
     ResyncLink();
-    for (const TStep step : steps) {
+    for (const TFamilyDriver::TStep step : steps) {
         // Whatever is wrong with one step, damaged factory data say, the instrument can measure.
         try {
-            co_await step(*this);
+            co_await step(FModule);
         } catch (const TAbortError& error) {
             if (!ProgramFinalizing) ReportError(error.Text);
         } catch (...) {
@@ -134,7 +112,7 @@ QCoro::Task<> TScanner::InitializeAfterConnect() {
         // After a loss of the link the next connection starts from the beginning.
         if (ProgramFinalizing || !StillConnected(connection)) co_return;
     }
-    if (kind != TModelKind::None) OnReady();
+    OnReady();
 }
 
 QCoro::Task<> TScanner::SendAndWait(uint16_t opcode, std::chrono::milliseconds time) {

@@ -2,6 +2,7 @@
 
 #include "calibration/CorrectionSwitches.h"
 #include "calibration/FactoryData.h"
+#include "sweep/FamilyDriver.h"
 #include "sweep/Scanner.h"
 #include "sweep/SweepWait.h"
 
@@ -14,6 +15,10 @@ struct TScannerModule {
 
     TInstrument& Instrument;
     TCalKitsModule& CalKitsModule;
+
+    // Of the present model.
+    TFamilyDriver& Driver() const noexcept;
+    const TFamilyDrivers Drivers;
 
     TCorrectionSwitches Switches;
     TFactoryData Factory;

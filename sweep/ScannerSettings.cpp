@@ -127,7 +127,7 @@ void TScanner::SetTriggerOutPulseWidth(double seconds) {
 // ---- Reference and output
 
 void TScanner::SetReferenceSource(int source) {
-    if (FModule.Instrument.Device.Kind() == TModelKind::QJ) source = 0;
+    if (!FModule.Instrument.Device.Facts().ExternalReference) source = 0;
     if (std::exchange(FReferenceSource, source) == source) return;
     if (TriggerOutside()) {
         SendReferenceSource();
@@ -139,12 +139,11 @@ void TScanner::SetReferenceSource(int source) {
     OnChange();
 }
 
-// The ZM4800 family learns it from the frames of its points.
 void TScanner::ApplyRfOutput() {
-    if (FModule.Instrument.Device.Kind() == TModelKind::ZM4800)
-        RebuildScanList();
-    else
+    if (FModule.Instrument.Device.Facts().RfOutputCommand)
         SendRfOutput(!FDisableRFOut);
+    else
+        RebuildScanList();
 }
 
 void TScanner::SetDisableRFOut(bool off) {
@@ -168,11 +167,11 @@ void TScanner::SetOverloadDetect(bool on) {
 }
 
 bool TScanner::GetStandby() const noexcept {
-    return FStandby && FModule.Instrument.Device.Kind() == TModelKind::QJ;
+    return FStandby && FModule.Instrument.Device.Facts().Standby;
 }
 
 QCoro::Task<> TScanner::SetStandby(bool on) {
-    if (FModule.Instrument.Device.Kind() != TModelKind::QJ || on == FStandby) co_return;
+    if (!FModule.Instrument.Device.Facts().Standby || on == FStandby) co_return;
     if (on) AbortSweep();
     co_await SendStandby(on);
     if (on) co_return;
@@ -184,7 +183,7 @@ QCoro::Task<> TScanner::SetStandby(bool on) {
 
 QCoro::Task<> TScanner::SendStandby(bool on) {
     const TDevice& device = FModule.Instrument.Device;
-    if (device.Kind() != TModelKind::QJ || !FConnected) co_return;
+    if (!device.Facts().Standby || !FConnected) co_return;
     if (!device.DemoMode()) {
         if (on == FStandby) co_return;
         const int connection = FConnectionNumber;
@@ -294,7 +293,7 @@ void TScanner::ReadScannerSettings(const TFastIni& ini) {
     if (std::exchange(FDisableRFOut, disableRFOut) != disableRFOut) ApplyRfOutput();
 
     int reference = ReadChoice(ini, WindowSection, QStringLiteral("ReferenceSource"), 0, 1);
-    if (FModule.Instrument.Device.Kind() == TModelKind::QJ) reference = 0;
+    if (!FModule.Instrument.Device.Facts().ExternalReference) reference = 0;
     if (std::exchange(FReferenceSource, reference) != reference) SendReferenceSource();
 
     const auto choice = [&](const QString& key, int def, int highest) {

@@ -278,7 +278,7 @@ void TMeasurement::StepRefValue(double& value, int steps) const {
 // ---- Lists on the chart
 
 void TMeasurement::SelectParameterByIndex(int index) {
-    if (FRange.Instrument().Device.Kind() == TModelKind::QJ) {
+    if (FRange.Instrument().Device.Facts().Ports == 4) {
         if (const TParameter* const choice = EntryAt(FourPortParameters, index))
             SetMeasMode(choice->Mode, choice->RPort, choice->SPort);
     } else if (const TMeasMode* const kind = EntryAt(TwoPortParameters, index)) {

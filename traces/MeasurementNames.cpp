@@ -102,7 +102,7 @@ void TMeasurement::SetParameterByName(const QString& name) {
         for (const TParameterName& parameter : table)
             if (name == parameter.Name) return set(parameter);
     };
-    if (FRange.Instrument().Device.Kind() == TModelKind::QJ)
+    if (FRange.Instrument().Device.Facts().Ports == 4)
         select(FourPortParameters, [this](const TParameterName& p) { SetMeasMode(p.Mode, p.RPort, p.SPort); });
     else
         select(TwoPortParameters, [this](const TParameterName& p) { SetMeasType(p.Mode); });

@@ -42,7 +42,7 @@ void ForGain(TPointRun run, TPointRun& done, TStep&& step) {
 double TMeasurement::PortImpedance(int port) const {
     const TRangeSettings& settings = FRange.Settings();
     const bool converted =
-        settings.ZConvEnabled && !settings.FOMState && FRange.Instrument().Device.Kind() != TModelKind::QJ;
+        settings.ZConvEnabled && !settings.FOMState && FRange.Instrument().Device.Facts().FixtureSimulation;
     return converted ? settings.ZConvValue[static_cast<size_t>(port)] : FRange.Kits().SystemZ0();
 }
 

@@ -79,17 +79,7 @@ bool TMeasurement::ReadsPower() const {
     if (IsSParameter(FSettings)) return false;
     const TScannerModule& module = FView.Channels().ScannerModule;
     if (module.Switches.ReceiverCorrectionDisabled) return false;
-    switch (FRange.Instrument().Device.ModelIndex()) {
-        case 1:
-        case 2:
-            return true;
-        case 3:
-        case 4:
-            // Their receivers are calibrated by data that nothing reads yet.
-            return false;
-        default:
-            return module.Factory.ErrorTerms && !module.Factory.PowerCalFailed();
-    }
+    return module.Driver().ReceiversReadPower();
 }
 
 // ---- Points

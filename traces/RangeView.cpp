@@ -54,7 +54,7 @@ TScanner& TRangeView::Scanner() const noexcept {
 }
 
 bool TRangeView::IsFourPort() const noexcept {
-    return FChannels.ScannerModule.Instrument.Device.Kind() == TModelKind::QJ;
+    return FChannels.ScannerModule.Instrument.Device.Facts().Ports == 4;
 }
 
 void TRangeView::Changed() {

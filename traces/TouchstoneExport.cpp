@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -65,9 +66,14 @@ void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComple
 
 void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const {
     const TFPoints& points = FRange.Points();
-    const bool fourPorts = FRange.Instrument().Device.Kind() == TModelKind::QJ;
     const int first = FSettings.SPort;
-    const int second = FSettings.RPort != first ? FSettings.RPort : fourPorts ? 2 : 1;
+    // A reflection goes with the first transmission from its port.
+    const auto pairs = FRange.Instrument().Device.Facts().MeasuredPairs;
+    const auto transmission = std::ranges::find_if(
+        pairs, [first](const TPortPair& pair) { return pair.Source == first && pair.Receiver != first; });
+    const int second = FSettings.RPort != first      ? FSettings.RPort
+                       : transmission != pairs.end() ? transmission->Receiver
+                                                     : 1;
 
     std::vector<TColumn> columns;
     if (options.TouchType == 1)

@@ -112,38 +112,27 @@ void TInstrumentStatus::OnScannerSweepDone() {
 void TInstrumentStatus::OnOverload() {
     const TScanner& scanner = FMain.ScannerModule.Scanner;
     TStatusBar& bar = *FMain.MainFrm.BottomBar;
-    switch (FMain.Instrument.Device.Kind()) {
-        case TModelKind::ZM4800:
-            if (scanner.LevelOverload())
-                bar.ShowForAWhile(*bar.bOverload, TranslateText(QStringLiteral("Overload")), BannerTime);
-            else
-                bar.HidePanel(*bar.bOverload);
-            break;
-        case TModelKind::F6207: {
-            const bool port1 = scanner.Port1Overload(), port2 = scanner.Port2Overload();
-            QString text;
-            if (port1 || port2) {
-                text = TranslateText(QStringLiteral("Port"));
-                text += port1 && port2 ? QStringLiteral(" 1,2 ")
-                        : port1        ? QStringLiteral(" 1 ")
-                                       : QStringLiteral(" 2 ");
-            }
-            if (!scanner.PowerTrip()) {
-                text += TranslateText(QStringLiteral("Overload!"));
-                bar.ShowForAWhile(*bar.bOverload, text, BannerTime);
-                break;
-            }
-            // The source stays off until somebody switches it on again, and so long the reason stands here.
-            text += TranslateText(QStringLiteral("Power Trip at Overload!"));
-            bar.ShowPanel(*bar.bOverload, text, true);
-            FMain.KeyRefresh.RequestScannerRefresh();
-            break;
-        }
-        case TModelKind::QJ:
-            if (scanner.SyncFail())
-                bar.ShowForAWhile(*bar.bSyncFail, TranslateText(QStringLiteral("Sync.Fail")), BannerTime);
-            break;
-        case TModelKind::None:
-            break;
+    if (scanner.SyncFail()) bar.ShowForAWhile(*bar.bSyncFail, TranslateText(QStringLiteral("Sync.Fail")), BannerTime);
+    if (!FMain.Instrument.Device.Facts().WatchesPorts) {
+        if (scanner.LevelOverload())
+            bar.ShowForAWhile(*bar.bOverload, TranslateText(QStringLiteral("Overload")), BannerTime);
+        else
+            bar.HidePanel(*bar.bOverload);
+        return;
     }
+    const bool port1 = scanner.Port1Overload(), port2 = scanner.Port2Overload();
+    QString text;
+    if (port1 || port2) {
+        text = TranslateText(QStringLiteral("Port"));
+        text += port1 && port2 ? QStringLiteral(" 1,2 ") : port1 ? QStringLiteral(" 1 ") : QStringLiteral(" 2 ");
+    }
+    if (!scanner.PowerTrip()) {
+        text += TranslateText(QStringLiteral("Overload!"));
+        bar.ShowForAWhile(*bar.bOverload, text, BannerTime);
+        return;
+    }
+    // The source stays off until somebody switches it on again, and so long the reason stands here.
+    text += TranslateText(QStringLiteral("Power Trip at Overload!"));
+    bar.ShowPanel(*bar.bOverload, text, true);
+    FMain.KeyRefresh.RequestScannerRefresh();
 }

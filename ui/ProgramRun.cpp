@@ -191,7 +191,7 @@ void TProgramRun::FinalizeMainWindow() {
     SetErrorReporter({});
     if (FServerLoaded) GuardedEvent([&] { FMain.RemoteServer->Suspend(); });
     GuardedEvent([&] {
-        if (device.Kind() == TModelKind::QJ)
+        if (device.Facts().Standby)
             StartTask(scanner.SetStandby(true));
         else
             scanner.AbortSweep();

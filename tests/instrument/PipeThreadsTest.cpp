@@ -31,10 +31,10 @@ bool Until(F done) {
 
 // Both threads over one instrument, and what they report.
 struct TThreads {
-    explicit TThreads(TModelKind model = TModelKind::ZM4800)
-        : Device(std::make_shared<TLoopbackDevice>(static_cast<size_t>(TInThread::FrameSize(model)))),
+    explicit TThreads(int frameSize = 32)
+        : Device(std::make_shared<TLoopbackDevice>(static_cast<size_t>(frameSize))),
           Reader(
-              Device, model, [this] { ++Notified; }, [this] { ++Failed; }),
+              Device, frameSize, [this] { ++Notified; }, [this] { ++Failed; }),
           Writer(Device, [this] { ++Failed; }) {}
 
     void Resync() {
@@ -66,16 +66,15 @@ struct TThreads {
 // The program reads the answers of all families from one record.
 TEST(PipeThreads, TurnsAnswerFramesIntoReplies) {
     struct TCase {
-        TModelKind Kind;
+        int FrameSize;
         int Arg;   // byte of the frame that word 1 begins at, -1 for 0
         int Data;  // byte of the frame that the data begin at
         int DataCount;
     };
-    for (const TCase& c :
-         {TCase{TModelKind::ZM4800, -1, 2, 24}, TCase{TModelKind::F6207, 2, 4, 32}, TCase{TModelKind::QJ, 2, 4, 60}}) {
-        SCOPED_TRACE(static_cast<int>(c.Kind));
-        TThreads link(c.Kind);
-        std::vector<uint8_t> frame(static_cast<size_t>(TInThread::FrameSize(c.Kind)));
+    for (const TCase& c : {TCase{32, -1, 2, 24}, TCase{64, 2, 4, 60}}) {
+        SCOPED_TRACE(c.FrameSize);
+        TThreads link(c.FrameSize);
+        std::vector<uint8_t> frame(static_cast<size_t>(c.FrameSize));
         std::iota(frame.begin(), frame.end(), uint8_t(1));
         link.Device->Say(frame);
 
@@ -117,8 +116,8 @@ TEST(PipeThreads, TellsOfRepliesOnlyWhenThereWereNone) {
 }
 
 TEST(PipeThreads, ResynchronisationKeepsOnlyTheLastStateCommands) {
-    for (const TModelKind kind : {TModelKind::ZM4800, TModelKind::QJ}) {
-        TThreads link(kind);
+    for (const int frameSize : {32, 64}) {
+        TThreads link(frameSize);
         link.Device->KeepsCommands = true;
         link.Device->Jam();
         link.Writer.SendCommands(std::vector{Frame(1), Frame(0xFFF1), Frame(2)});  // under way when it begins
@@ -139,17 +138,17 @@ TEST(PipeThreads, ResynchronisationKeepsOnlyTheLastStateCommands) {
 // Only the echo of the latest marker ends the dropping, and it has its counter in another place in long frames.
 TEST(PipeThreads, DropsAnswersUntilTheRightEcho) {
     struct TCase {
-        TModelKind Kind;
+        int FrameSize;
         size_t Counter;
         size_t Elsewhere;
     };
-    for (const TCase& c : {TCase{TModelKind::ZM4800, 2, 4}, TCase{TModelKind::F6207, 4, 2}}) {
-        TThreads link(c.Kind);
+    for (const TCase& c : {TCase{32, 2, 4}, TCase{64, 4, 2}}) {
+        TThreads link(c.FrameSize);
         link.Reader.BeginResync();
         const uint16_t counter = link.Reader.BeginResync();
         EXPECT_EQ(counter, 2);
         const auto say = [&](uint16_t code, size_t place, uint8_t value) {
-            std::vector<uint8_t> frame(static_cast<size_t>(TInThread::FrameSize(c.Kind)));
+            std::vector<uint8_t> frame(static_cast<size_t>(c.FrameSize));
             qToLittleEndian(code, frame.data());
             frame[place] = value;
             link.Device->Say(frame);

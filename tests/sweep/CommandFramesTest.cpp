@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "instrument/Device.h"
-
 TEST(CommandFrames, CodeFilterWidths) {
     const std::pair<int, int> codes[] = {{-5, 0},         {0, 0},           {1, 0xFF0A},         {3, 0xFF1E},
                                          {10, 0x000A},    {300, 0x011E},    {1000, 0x020A},      {3000, 0x021E},
@@ -13,11 +11,11 @@ TEST(CommandFrames, CodeFilterWidths) {
 }
 
 TEST(CommandFrames, CountDelaysInTheFamilysTicks) {
-    EXPECT_EQ(DelayTicks(0, TModelKind::ZM4800), 0u);
-    EXPECT_EQ(DelayTicks(0.019, TModelKind::F6207), 3u);
-    EXPECT_EQ(DelayTicks(0.25, TModelKind::QJ), 2500u);
-    for (unsigned ticks = 0; ticks <= 64000; ++ticks) ASSERT_EQ(DelayTicks(ticks / 200.0, TModelKind::ZM4800), ticks);
+    EXPECT_EQ(DelayTicks(0), 0u);
+    EXPECT_EQ(DelayTicks(0.019), 3u);
+    EXPECT_EQ(FineDelayTicks(0.25), 2500u);
+    for (unsigned ticks = 0; ticks <= 64000; ++ticks) ASSERT_EQ(DelayTicks(ticks / 200.0), ticks);
     // Longer than the frame can say: the longest delay, not almost none.
-    EXPECT_EQ(DelayTicks(330, TModelKind::ZM4800), 0xFFFFu);
-    EXPECT_EQ(DelayTicks(330, TModelKind::QJ), 3300000u);
+    EXPECT_EQ(DelayTicks(330), 0xFFFFu);
+    EXPECT_EQ(FineDelayTicks(330), 3300000u);
 }

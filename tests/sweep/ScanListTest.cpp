@@ -68,6 +68,11 @@ TEST_F(ScanList, DoesNotWaitForSynthesizersAtOneFrequency) {
     Range.SetPoints(3);
     EXPECT_THAT(Frames(),
                 ElementsAre(ControlWords, Receiver, First, "fcff0200 0a030000 01000000", Second, Third, AsEnd(Third)));
+    // Where the channel's span is 0, but the segments have one.
+    Range.SetSegmentStop(0, 600);
+    Range.SetSegmentPoints(0, 3);
+    Range.SetSweepMode(TSweepMode::SEGM);
+    EXPECT_THAT(Frames(), ElementsAre(ControlWords, Receiver, First, Second, Third, AsEnd(Third)));
 }
 
 TEST_F(ScanList, SwitchesTheSourceOffInThePoints) {

@@ -70,23 +70,19 @@ void FitKeysToModel(TMainModule& main) {
     const TDevice& device = main.Instrument.Device;
     keys.Bar(u"bbMain"_s).TopButton().SetSubCaption(device.ModelName());
 
-    const bool fourPorts = device.Kind() == TModelKind::QJ;
-    if (fourPorts) {
+    const TModelFacts& facts = device.Facts();
+    if (facts.Ports == 4) {
         keys.Key(u"btMeasMode"_s).SetLink(&keys.Bar(u"bbMeasModeQJ"_s));
         for (const QString& key : {u"btIFBW1"_s, u"btIFBW2"_s}) keys.Key(key).SetLink(&keys.Bar(u"bbIFBW_QJ"_s));
-    } else {
-        keys.Bar(u"bbSystem"_s).RemoveLastButton();
     }
-    // Not every model has connectors for the trigger.
-    const bool triggerInput = fourPorts || device.Kind() == TModelKind::F6207 || device.ModelIndex() == 5;
-    const bool triggerOutput = fourPorts || device.ModelIndex() == 5;
-    keys.Key(u"btExternal"_s).SetEnabled(triggerInput);
-    keys.Key(u"btSrcEncoder"_s).SetEnabled(fourPorts);
-    keys.Key(u"btTriggerOutput"_s).SetEnabled(triggerOutput);
-    if (!triggerInput)
+    if (!facts.Standby) keys.Bar(u"bbSystem"_s).RemoveLastButton();
+    keys.Key(u"btExternal"_s).SetEnabled(facts.TriggerInput);
+    keys.Key(u"btSrcEncoder"_s).SetEnabled(facts.EncoderInput);
+    keys.Key(u"btTriggerOutput"_s).SetEnabled(facts.TriggerOutput);
+    if (!facts.TriggerInput)
         for (int i = 0; i < 2; ++i) keys.Bar(u"bbTrigger"_s).RemoveLastButton();
-    keys.Key(u"btOverloadDetectEnable"_s).SetEnabled(device.Kind() == TModelKind::F6207);
-    keys.Key(u"btRefOffset"_s).SetEnabled(device.Kind() == TModelKind::ZM4800);
+    keys.Key(u"btOverloadDetectEnable"_s).SetEnabled(facts.WatchesPorts);
+    keys.Key(u"btRefOffset"_s).SetEnabled(facts.ReferenceCorrection);
 }
 
 // The language keys have no caption in the table. Those that get none are left out.

@@ -1,5 +1,3 @@
-#include <array>
-#include <utility>
 
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -13,11 +11,10 @@ using namespace Qt::StringLiterals;
 namespace {
 
 // A new trace shows the next parameter of the analyzer.
-void AddNextTrace(TMeasureList& traces, bool fourPorts) {
-    static constexpr std::array<std::pair<int, int>, 6> parameters{{{0, 0}, {2, 0}, {3, 0}, {1, 1}, {2, 1}, {3, 1}}};
+void AddNextTrace(TMeasureList& traces, const TModelFacts& analyzer) {
     const auto count = static_cast<size_t>(traces.Count());
-    if (fourPorts) {
-        const auto [receiver, source] = parameters[count % parameters.size()];
+    if (analyzer.Ports == 4) {
+        const auto [receiver, source] = analyzer.MeasuredPairs[count % analyzer.MeasuredPairs.size()];
         traces.AddTrace(TMeasMode::SPorts, receiver, source, TTraceFormat::MLOG);
     } else {
         traces.AddTraceOfType(count % 2 == 0 ? TMeasMode::S11 : TMeasMode::S21, TTraceFormat::MLOG);
@@ -45,7 +42,7 @@ void AddTraceKeys(TMainModule& main) {
     });
     HandleChoice(keys, u"AllocateTraceClick"_s, [=](int tag) { view().SetTraceLayout(tag); });
     keys.HandleClick(u"btAddTraceClick"_s,
-                     [=, &main](auto*) { AddNextTrace(traces(), main.Instrument.Device.Kind() == TModelKind::QJ); });
+                     [=, &main](auto*) { AddNextTrace(traces(), main.Instrument.Device.Facts()); });
     keys.HandleClick(u"btDeleteTraceClick"_s, [=](auto*) { traces().DeleteActive(); });
     HandleChoice(keys, u"btTraceHoldClick"_s, [=](int tag) { trace().SetHoldMode(static_cast<THoldType>(tag)); });
     keys.HandleClick(u"btRestartClick"_s, [=](auto*) { trace().RestartHold(); });

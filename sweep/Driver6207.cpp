@@ -1,0 +1,49 @@
+#include "instrument/Instrument.h"
+#include "sweep/CommandFrames.h"
+#include "sweep/FamilyDriver.h"
+#include "sweep/Reduction.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
+    const TCheckedBlock trim = co_await module.Scanner.ReadDeviceMemoryChecked(12, 2);
+    if (!trim.Good) co_return;
+    TCmdRequest frame;
+    frame.SetWord(0, FrameCode::StoredTrim);
+    frame.SetByte(2, trim.Data[0]);
+    module.Scanner.SendCommand(frame);
+}
+
+constexpr TFamilyDriver::TStep Steps[] = {&StartUp::SourceOff, &ApplyStoredTrim, &StartUp::InitHardware,
+                                          &StartUp::SourceAsSet, &StartUp::Rebuild};
+
+class TDriver6207 : public TFamilyDriver {
+public:
+    using TFamilyDriver::TFamilyDriver;
+
+    std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
+
+    uint64_t PlannerRevision() const noexcept override { return FModule.Instrument.Synt6207.Revision(); }
+
+    void BeforeItem(const TRange& range) override {
+        if (FModule.Scanner.DisableRFOut()) return;
+        // The ratios A/B and B/A are measured without the analyzer's own source.
+        const TRangeSettings& settings = range.Settings();
+        FModule.Scanner.SendRfOutput(settings.SweepMode != TSweepMode::VVM || settings.VVMMeasMode < TVVMMeasMode::AB);
+    }
+
+    int PointOf(const TReply& answer) const noexcept override {
+        return (answer.Code() & 0x3FFF) + answer.Arg() * PointCodeModulus;
+    }
+
+    TReport TakePoint(TRange& range, int point, const TReply& answer) override {
+        return {ProcessMeasuredAnswer(FModule, range, point, answer)};
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<TFamilyDriver> MakeDriver6207(TScannerModule& module) {
+    return std::make_unique<TDriver6207>(module);
+}

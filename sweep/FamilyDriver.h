@@ -1,0 +1,89 @@
+#pragma once
+
+#include <QCoroTask>
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "instrument/Frames.h"
+#include "model/CalRange.h"
+
+class TRange;
+struct TScannerModule;
+
+// How one family of analyzers is driven in a sweep: its frames, its answers, its start-up and its factory data. What a
+// model merely has stands in TModelFacts. The engine does the rest, the same for all.
+//
+// The bodies here are those of an analyzer of which nothing is known: it measures nothing, and its data are neutral.
+class TFamilyDriver {
+public:
+    explicit TFamilyDriver(TScannerModule& module) noexcept : FModule(module) {}
+    virtual ~TFamilyDriver() = default;
+    TFamilyDriver(const TFamilyDriver&) = delete;
+    TFamilyDriver& operator=(const TFamilyDriver&) = delete;
+
+    // ---- Start-up
+
+    // What follows after a connection, once the serial number is known. A step that fails does not keep the others
+    // back; all end with the link.
+    using TStep = QCoro::Task<> (*)(TScannerModule& module);
+    virtual std::span<const TStep> StartUpSteps() const noexcept { return {}; }
+
+    // ---- Commands
+
+    // Grows when the planner has changed: frames built before are out of date.
+    virtual uint64_t PlannerRevision() const noexcept { return 0; }
+
+    // Appends all that measures a range once, as many passes as it takes: every settings frame before the first point
+    // that needs it, and at the end the closing frame, whose answer ends the item. In power-measurement mode it is the
+    // one point whose turn it is, without a closing frame.
+    virtual void AppendFrames(const TRange& /*range*/, std::vector<TCmdRequest>& /*frames*/) const {}
+
+    // Right before the frames of a range are sent.
+    virtual void BeforeItem(const TRange& /*range*/) {}
+
+    // ---- Answers
+
+    // The point that an answer is for. One beyond the end of the range is dropped.
+    virtual int PointOf(const TReply& /*answer*/) const noexcept { return std::numeric_limits<int>::max(); }
+
+    struct TReport {
+        double Level = 0;  // square of the largest amplitude at a receiver that can be overloaded
+        bool SyncFail = false;
+    };
+    // From the readings of an answer to the results of its point. May fire the events of the range.
+    virtual TReport TakePoint(TRange& /*range*/, int /*point*/, const TReply& /*answer*/) { return {}; }
+
+    // ---- Factory data, at frequencies in MHz
+
+    // Whether a receiver alone reads the power at its port.
+    virtual bool ReceiversReadPower() const { return false; }
+    virtual double ReceiverFactorAt(double /*f*/) const { return 1; }
+    // Error terms on the points of a range; null without any.
+    virtual std::unique_ptr<TCalRange> FactoryTerms(const TRange& /*range*/) const { return nullptr; }
+    // In frequency offset mode: the port terms of port 1 at one frequency, the tracking to port 2 at the other.
+    virtual TPairTerms OffsetTerms(double /*f1*/, double /*f2*/) const { return {}; }
+
+protected:
+    TScannerModule& FModule;
+};
+
+// One for each TModelKind, in its order.
+using TFamilyDrivers = std::array<std::unique_ptr<TFamilyDriver>, 4>;
+TFamilyDrivers MakeFamilyDrivers(TScannerModule& module);
+
+std::unique_ptr<TFamilyDriver> MakeDriverZM4800(TScannerModule& module);
+std::unique_ptr<TFamilyDriver> MakeDriver6207(TScannerModule& module);
+std::unique_ptr<TFamilyDriver> MakeDriverQJ(TScannerModule& module);
+
+// Steps that several families have.
+namespace StartUp {
+QCoro::Task<> LoadFlashData(TScannerModule& module);
+QCoro::Task<> SourceOff(TScannerModule& module);  // and the reference as it is chosen
+QCoro::Task<> InitHardware(TScannerModule& module);
+QCoro::Task<> SourceAsSet(TScannerModule& module);  // and the overload detection
+QCoro::Task<> Rebuild(TScannerModule& module);      // all channels; then the trigger output
+}  // namespace StartUp
