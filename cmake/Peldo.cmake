@@ -18,6 +18,19 @@ if(PELDO_SANITIZE)
   target_link_options(peldo_options INTERFACE -fsanitize=address,undefined)
 endif()
 
+# Reading the headers of Qt and of the standard library takes three quarters of every compilation. The lowest folder does
+# it once for all targets; sources still include what they use.
+function(peldo_precompiled target)
+  if(target STREQUAL peldo_foundation)
+    target_precompile_headers(
+      ${target} PRIVATE <algorithm> <array> <chrono> <cmath> <complex> <functional> <map> <memory> <optional> <span>
+                        <string> <vector> <QByteArray> <QCoroTask> <QDateTime> <QFile> <QHash> <QString> <QStringList>
+                        <QTimer>)
+  else()
+    target_precompile_headers(${target} REUSE_FROM peldo_foundation)
+  endif()
+endfunction()
+
 # A folder of the program: one static library of all its sources.
 # Public links are the folders and packages that its headers need.
 # A subfolder keys/ holds soft-key menus: sources, and tables that the program finds as ":/keys/NAME.keys".
@@ -35,6 +48,7 @@ function(peldo_folder folder)
   endif()
   add_library(peldo_${name} STATIC ${sources})
   target_link_libraries(peldo_${name} PUBLIC peldo_options ${arg_LINKS})
+  peldo_precompiled(peldo_${name})
   set_target_properties(peldo_${name} PROPERTIES AUTORCC ON LINKER_LANGUAGE CXX)
   if(arg_MOC)
     set_target_properties(peldo_${name} PROPERTIES AUTOMOC ON)
