@@ -21,38 +21,14 @@ constexpr int Margin = 8;
 constexpr int LastRow = 5;
 constexpr int UnitColumn = 4;
 
-TUnitTable UnitsOf(int kind) {
-    switch (kind) {
-        case 0:
-            return Units().FrequencyUnits;
-        case 1:
-            return Units().TimeUnits;
-        case 2:
-            return Units().MetricLengthUnits;
-        case 3:
-            return Units().ImperialLengthUnits;
-        case 4:
-            return Units().DecibelUnits;
-        case 6:
-            return Units().PowerDbmUnits;
-        default:
-            return {};
-    }
-}
-
-// Through the exponent where the unit is a power of ten, so that 1.1 GHz is 1100000000 Hz exactly.
-std::optional<double> ValueInUnit(const QString& text, double multiplier) {
-    const double exponent = std::round(std::log10(multiplier));
-    if (std::abs(std::log10(multiplier) - exponent) < 1e-9) return TextToValue(text, ToInt(exponent));
-    std::optional<double> value = TextToValue(text);
-    if (value) *value *= multiplier;
-    return value;
+TUnitTable UnitsOf(TQuantity quantity) {
+    return &Units().Of(quantity) == &Units().NoUnits ? TUnitTable() : Units().Of(quantity);
 }
 
 }  // namespace
 
 TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
-    : QDialog(owner), FEntry(std::make_shared<TValueEntry>(std::move(entry))), FUnits(UnitsOf(FEntry->UnitKind)) {
+    : QDialog(owner), FEntry(std::make_shared<TValueEntry>(std::move(entry))), FUnits(UnitsOf(FEntry->Quantity)) {
     setObjectName(QStringLiteral("DigitalKeyboardFrm"));
     setWindowTitle(FEntry->Caption);
     setAttribute(Qt::WA_DeleteOnClose);
@@ -66,7 +42,7 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     const QRect corner = PlaceOf({columns - 1, LastRow, 1, 1});
     setFixedSize(corner.right() + 1 + Margin, corner.bottom() + 1 + Margin);
 
-    FValue = new TNumberLine(this);
+    FValue = new TNumberLine(TQuantity::Count, this);  // the unit stands beside it
     FValue->setObjectName(QStringLiteral("value"));
     FValue->setAccessibleName(FEntry->Caption);
     FValue->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
@@ -77,7 +53,10 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     display.setColor(QPalette::Highlight, display.color(QPalette::Link));
     display.setColor(QPalette::HighlightedText, TextColorOn(display.color(QPalette::Link)));
     FValue->setPalette(display);
-    connect(FValue, &QLineEdit::textChanged, this, [this, display] { FValue->setPalette(display); });
+    connect(FValue, &QLineEdit::textChanged, this, [this, display] {
+        FValue->setPalette(display);
+        FTypedLetters.clear();
+    });
 
     FUnitLabel = new QLabel(FValue);
     FUnitLabel->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
@@ -116,15 +95,15 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     GuardedEvent([this] {
         const double value = FEntry->OnGetValue();
         if (FUnits.empty()) {
-            FValue->ShowNumber(ValueToText(value, false, true));
+            FValue->ShowNumber(ValueToText(value, TQuantity::Count));
             return;
         }
-        const TMeasureUnit& best = TUnits::BestUnit(FUnits, value);
+        const TMeasureUnit& best = TUnits::BestUnit(FUnits, value * TUnits::InBaseUnit(FEntry->Quantity));
         FFirstUnit = static_cast<size_t>(&best - FUnits.data());
         ChooseUnit(FFirstUnit);
         // The inch is stored with nine decimals only.
-        const int digits = FEntry->UnitKind == 3 ? 6 : 12;
-        FValue->ShowNumber(std::isfinite(value) ? FormatGeneral(value / best.Multiplier, digits) : QString());
+        const int digits = FEntry->Quantity == TQuantity::Feet ? 6 : 12;
+        FValue->ShowNumber(std::isfinite(value) ? FormatGeneral(value / FactorOf(FUnit), digits) : QString());
     });
     if (const QChar typed = TTypedCharacter::Take(); !typed.isNull()) FValue->Type(typed);
     FValue->setFocus();
@@ -160,13 +139,24 @@ void TDigitalKeyboardFrm::ChooseUnit(size_t index) {
     for (size_t i = 0; i < FUnitKeys.size(); ++i) FUnitKeys[i]->SetChecked(i == index);
 }
 
+void TDigitalKeyboardFrm::TypeUnitLetter(QChar letter) {
+    const std::optional<TTypedUnit> typed = TypeUnit(FTypedLetters, letter, FEntry->Quantity);
+    for (size_t i = 0; typed && i < FUnits.size(); ++i)
+        if (FactorOf(i) == typed->Factor) ChooseUnit(i);
+}
+
+// What a unit is in the quantity's own one.
+double TDigitalKeyboardFrm::FactorOf(size_t unit) const {
+    return FUnits[unit].Multiplier / TUnits::InBaseUnit(FEntry->Quantity);
+}
+
 void TDigitalKeyboardFrm::Apply() {
     if (!FValue->Touched() && FUnit == FFirstUnit) {
         reject();
         return;
     }
-    const std::optional<double> value = ValueInUnit(FValue->text(), FUnits.empty() ? 1 : FUnits[FUnit].Multiplier);
-    if (!value || !std::isfinite(*value)) {
+    const std::optional<double> value = TextTimesUnit(FValue->text(), FUnits.empty() ? 1 : FactorOf(FUnit));
+    if (!value) {
         QPalette warning = FValue->palette();
         warning.setColor(QPalette::Base, PanelPalette().color(QPalette::ToolTipBase));
         warning.setColor(QPalette::Text, PanelPalette().color(QPalette::BrightText));
@@ -183,8 +173,8 @@ void TDigitalKeyboardFrm::keyPressEvent(QKeyEvent* event) {
         GuardedEvent([this] { Apply(); });
     else if (event->key() == Qt::Key_Escape)
         reject();
-    else if (const QString typed = event->text(); typed.size() == 1)
-        FValue->Type(typed.front());
+    else if (const QString typed = event->text(); typed.size() == 1 && !FValue->Type(typed.front()))
+        TypeUnitLetter(typed.front());
 }
 
 TInplacedEdit* OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place,

@@ -17,8 +17,7 @@ class TVxlSpeedButton;
 // The numeric keypad for touch screens. Modal to the window of its owner, but the program goes on behind it. Frees
 // itself when it is closed.
 //
-// Unit keys by UnitKind: 0 frequency, 1 time, 2 metric and 3 imperial distance, 4 dB, 6 dBm; none for 5 and others. The
-// number is in the chosen unit.
+// A unit key for each unit of the quantity; the number is in the chosen unit.
 class TDigitalKeyboardFrm : public QDialog {
     Q_OBJECT
 public:
@@ -35,6 +34,8 @@ private:
                             std::function<void()> press);
     QRect PlaceOf(const QRect& cells) const;
     void ChooseUnit(size_t index);
+    void TypeUnitLetter(QChar letter);
+    double FactorOf(size_t unit) const;
     void Apply();
 
     std::shared_ptr<const TValueEntry> FEntry;
@@ -42,6 +43,7 @@ private:
     std::vector<TVxlSpeedButton*> FUnitKeys;
     size_t FUnit = 0;
     size_t FFirstUnit = 0;
+    QString FTypedLetters;  // since the number has changed
     int FCellSize = 0;
     int FUnitWidth = 0;
     TNumberLine* FValue = nullptr;

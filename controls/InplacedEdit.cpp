@@ -86,7 +86,7 @@ TInplacedEdit::TInplacedEdit(QWidget* owner, const QRect& place, TValueEntry ent
     : QWidget(SurfaceOf(owner)),
       FEntry(std::make_shared<TValueEntry>(std::move(entry))),
       FPlace(OnSurface(owner, parentWidget(), place)) {
-    FNumber = new TNumberLine(this);
+    FNumber = new TNumberLine(FEntry->Quantity, this);
     if (FEntry->OnIncrement) AddStepButtons();
     GuardedEvent([this] { ShowValue(FEntry->OnGetValue()); });
     Open(FNumber, FEntry->Caption, color);
@@ -205,7 +205,7 @@ void TInplacedEdit::HoldButton(int direction) {
 
 void TInplacedEdit::ShowValue(double value) {
     FValue = value;
-    FNumber->ShowNumber(ValueToText(value, FEntry->UseSuffixes, FEntry->BigValue));
+    FNumber->ShowNumber(ValueToText(value, FEntry->Quantity));
 }
 
 void TInplacedEdit::Step(int rate) {
@@ -214,7 +214,7 @@ void TInplacedEdit::Step(int rate) {
     if (!IsAlive(*entry)) return Cancel();
     double value = FValue;
     if (FNumber->Touched()) {
-        const std::optional<double> typed = TextToValue(FNumber->text());
+        const std::optional<double> typed = TextToValue(FNumber->text(), FEntry->Quantity);
         value = typed ? *typed : entry->OnGetValue();
     }
     const QPointer<TInplacedEdit> self = this;
@@ -238,16 +238,27 @@ void TInplacedEdit::EndStep() {
     ShowValue(entry->OnGetValue());
 }
 
-void TInplacedEdit::ApplyMultiplier(int exponent) {
-    // The new letter takes the place of the one that was shown.
-    QString number = FNumber->text();
-    if (!number.isEmpty() && number.back().isLetter()) number.chop(1);
-    const std::optional<double> value = TextToValue(number, exponent);
-    if (!value) return;
-    ShowValue(*value);  // and applied like a step: exactly, not as its text
-    FStepPending = true;
-    IgnoreReturn();
+// Whether the letter belongs to a unit of the quantity.
+bool TInplacedEdit::TypeUnit(QChar letter) {
+    const QString text = FNumber->text();
+    qsizetype end = text.size();
+    while (end > 0 && text[end - 1].isLetter()) --end;
+    QString letters = text.mid(end);
+    const std::optional<TTypedUnit> unit = ::TypeUnit(letters, letter, FEntry->Quantity);
+    if (!unit) return false;
+    const std::optional<double> value = TextTimesUnit(text.left(end), unit->Factor);
+    if (!value) return true;
+    if (!unit->IsCertain) {
+        FNumber->TypeText(text.left(end) + letters);
+        return true;
+    }
+    if (FNumber->Touched() || ValueToText(*value, FEntry->Quantity) != text) {
+        ShowValue(*value);  // and applied like a step: exactly, not as its text
+        FStepPending = true;
+    }
+    IgnoreRestOfUnit();
     Close(true, true);
+    return true;
 }
 
 void TInplacedEdit::Close(bool apply, bool giveFocusBack) {
@@ -258,7 +269,7 @@ void TInplacedEdit::Close(bool apply, bool giveFocusBack) {
     const QString text = FLine->text();
     std::optional<double> value;
     if (FNumber && FNumber->Touched())
-        value = TextToValue(text);
+        value = TextToValue(text, FEntry->Quantity);
     else if (FStepPending)
         value = FValue;
 
@@ -305,9 +316,7 @@ bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
     const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     const QString typed = event.text();
     if (command || typed.size() != 1) return false;
-    const std::optional<int> exponent = MultiplierExponent(typed.front(), FEntry->BigValue);
-    if (exponent) ApplyMultiplier(*exponent);
-    return exponent.has_value();
+    return TypeUnit(typed.front());
 }
 
 bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {

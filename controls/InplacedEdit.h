@@ -23,8 +23,8 @@ struct TTextEntry {
 // The small editor that opens over a text, a key or a cell. It takes the focus, applies what was typed when it is left,
 // and removes itself. What nobody touched is never applied: the text shown is rounded.
 //
-// Numbers: a multiplier letter behind the number applies it at once ("2.5G"); the arrow and page keys, the wheel and
-// the buttons at the right step the value. Escape leaves without applying.
+// Numbers: a unit typed behind the number applies it as soon as its letters leave no doubt ("2.5g"); the arrow and page
+// keys, the wheel and the buttons at the right step the value. Escape leaves without applying.
 class TInplacedEdit : public QWidget {
     Q_OBJECT
 public:
@@ -56,7 +56,7 @@ private:
     void AddStepButtons();
     bool HandleKey(const QKeyEvent& event);
     void Close(bool apply, bool giveFocusBack);
-    void ApplyMultiplier(int exponent);
+    bool TypeUnit(QChar letter);
 
     void ShowValue(double value);
     void Step(int rate);

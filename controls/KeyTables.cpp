@@ -31,6 +31,8 @@ struct TKeyTables::TRecord {
     bool Parse(QStringView line);
 };
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 QStringView TakeWord(QStringView& rest, QStringView ends) {
@@ -39,6 +41,31 @@ QStringView TakeWord(QStringView& rest, QStringView ends) {
     const QStringView word = rest.left(size);
     rest = rest.mid(size);
     return word;
+}
+
+std::optional<TQuantity> FindQuantity(const QString& unit) {
+    using enum TQuantity;
+    static const QHash<QString, TQuantity> units{
+        {u"number"_s, Number},
+        {u"count"_s, Count},
+        {u"%"_s, Percent},
+        {u"Hz"_s, Hertz},
+        {u"s"_s, Seconds},
+        {u"ns"_s, Nanoseconds},
+        {u"ps"_s, Picoseconds},
+        {u"m"_s, Metres},
+        {u"ft"_s, Feet},
+        {u"dB"_s, Decibels},
+        {u"dB/m"_s, DecibelsPerMetre},
+        {u"dB/GHz"_s, DecibelsPerGigahertz},
+        {u"dBm"_s, Dbm},
+        {u"mW"_s, Milliwatts},
+        {u"Ohm"_s, Ohms},
+        {u"S"_s, Siemens},
+        {u"deg"_s, Degrees},
+    };
+    const auto found = units.constFind(unit);
+    return found == units.constEnd() ? std::nullopt : std::optional(*found);
 }
 
 std::vector<int> ParseGlyph(const QString& text) {
@@ -192,8 +219,15 @@ void TKeyTables::BindHandlers(TRecord& record) {
         edit->OnIncrement = TakeHandler<TStepHandler>(record, QStringLiteral("step"), {});
         edit->OnMouseDown = TakeHandler<TPressHandler>(record, QStringLiteral("press"), QStringLiteral("btMouseDown"));
         edit->DelayedIncrement = record.TakeFlag(QStringLiteral("delayed"));
-        edit->UseSufficses = !record.TakeFlag(QStringLiteral("plain"));
-        edit->BigValue = !record.TakeFlag(QStringLiteral("small"));
+        const QString unit = record.Attributes.value(QStringLiteral("unit"));
+        if (const std::optional<TQuantity> quantity = FindQuantity(unit)) {
+            record.TakeFlag(QStringLiteral("unit"));
+            edit->OnGetQuantity = [quantity = *quantity] { return quantity; };
+        } else if (!unit.isEmpty()) {
+            edit->OnGetQuantity = TakeHandler<TUnitHandler>(record, QStringLiteral("unit"), {});
+        } else if (edit->OnGetValue) {
+            Note(record, QStringLiteral("no unit"));
+        }
     }
     if (auto* const text = qobject_cast<TVxlTextButton*>(record.Key)) {
         text->OnSetText = TakeHandler<TTextHandler>(record, QStringLiteral("accept"), name + QStringLiteral("SetText"));

@@ -7,6 +7,8 @@
 #include <variant>
 #include <vector>
 
+#include "foundation/Units.h"
+
 class QWidget;
 class TVxlButtonBar;
 class TVxlEditButton;
@@ -20,7 +22,8 @@ class TVxlSpeedButton;
 // bar above them. Empty lines and lines that start with "#" do not count.
 //
 //     bar bbStimulus "Stimulus" return=bbMain
-//     edit btStart "Start" delayed step=btStartIncrement
+//     edit btStart "Start" unit=SweepUnit delayed step=btStartIncrement
+//     edit btMeasDelay "Meas Delay" unit=s delayed
 //     key btSweepMode "Sweep Type" link=bbSweepMode
 //     bar bbSweepMode "Sweep Type" return=bbStimulus radio=btSweepModeClick
 //     radio btLin "Lin Freq" tag=0
@@ -33,8 +36,11 @@ class TVxlSpeedButton;
 //     all            sub="text" under the caption
 //     keys           tag=NUMBER   link=BAR   click=H   checked disabled noexport above below
 //     key, radio     short="text" glyph=1/2 cells of each row
-//     edit           get=H set=H step=H press=H   delayed plain small
+//     edit           unit=U get=H set=H step=H press=H   delayed
 //     text           accept=H press=H
+//
+// U says what a bare number is: number, count, %, Hz, s, ns, ps, m, ft, dB, dB/m, dB/GHz, dBm, mW, Ohm, S, deg, or the
+// name of a handler that tells it. Only a number takes multipliers, others take their own units.
 //
 // What is left out: click is the key's name + "Click" for a key without link, and radio= of the bar for a radio key
 // without link; get and set are the name + "GetValue" and "SetValue"; press is "btMouseDown" on values; accept is the
@@ -44,6 +50,7 @@ public:
     using TClickHandler = std::function<void(TVxlSpeedButton* sender)>;
     using TGetHandler = std::function<double()>;
     using TSetHandler = std::function<void(double)>;
+    using TUnitHandler = std::function<TQuantity()>;
     using TStepHandler = std::function<void(double& value, int rate)>;
     using TPressHandler = std::function<bool(TVxlSpeedButton* sender)>;
     using TTextHandler = std::function<void(const QString&)>;
@@ -57,6 +64,7 @@ public:
     void HandleClick(const QString& name, TClickHandler handler) { FHandlers.insert(name, std::move(handler)); }
     void HandleGet(const QString& name, TGetHandler handler) { FHandlers.insert(name, std::move(handler)); }
     void HandleSet(const QString& name, TSetHandler handler) { FHandlers.insert(name, std::move(handler)); }
+    void HandleUnit(const QString& name, TUnitHandler handler) { FHandlers.insert(name, std::move(handler)); }
     void HandleStep(const QString& name, TStepHandler handler) { FHandlers.insert(name, std::move(handler)); }
     void HandlePress(const QString& name, TPressHandler handler) { FHandlers.insert(name, std::move(handler)); }
     void HandleText(const QString& name, TTextHandler handler) { FHandlers.insert(name, std::move(handler)); }
@@ -73,8 +81,8 @@ public:
     TVxlEditButton& EditKey(const QString& name) const;
 
 private:
-    using THandler =
-        std::variant<TClickHandler, TGetHandler, TSetHandler, TStepHandler, TPressHandler, TTextHandler, TBarHandler>;
+    using THandler = std::variant<TClickHandler, TGetHandler, TSetHandler, TUnitHandler, TStepHandler, TPressHandler,
+                                  TTextHandler, TBarHandler>;
     struct TRecord;
 
     bool Create(TRecord& record, TVxlButtonBar* bar, QWidget& panel);

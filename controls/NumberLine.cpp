@@ -13,7 +13,7 @@ constexpr qsizetype LongestNumber = 15;
 // Lets through what is or may become a number, and so keeps pasted texts out.
 class TNumberValidator : public QValidator {
 public:
-    using QValidator::QValidator;
+    TNumberValidator(TQuantity quantity, QObject* parent) : QValidator(parent), FQuantity(quantity) {}
 
     State validate(QString& input, int& position) const override {
         input.replace(u',', u'.');
@@ -23,17 +23,20 @@ public:
         }
         while (!input.isEmpty() && input.back().isSpace()) input.chop(1);
         position = std::min(position, static_cast<int>(input.size()));
-        if (TextToValue(input)) return Acceptable;
+        if (TextToValue(input, FQuantity)) return Acceptable;
         // "", "-", "." and "1E" on the way to a number.
-        return TextToValue(input + u'0') ? Intermediate : Invalid;
+        return TextToValue(input + u'0', FQuantity) ? Intermediate : Invalid;
     }
+
+private:
+    TQuantity FQuantity;
 };
 
 }  // namespace
 
-TNumberLine::TNumberLine(QWidget* parent) : QLineEdit(parent) {
+TNumberLine::TNumberLine(TQuantity quantity, QWidget* parent) : QLineEdit(parent) {
     setInputMethodHints(Qt::ImhFormattedNumbersOnly);
-    setValidator(new TNumberValidator(this));
+    setValidator(new TNumberValidator(quantity, this));
     connect(this, &QLineEdit::textEdited, this, [this] { FTouched = true; });
 }
 
@@ -67,6 +70,11 @@ bool TNumberLine::Type(QChar character) {
     return true;
 }
 
+void TNumberLine::TypeText(const QString& text) {
+    setText(text);
+    FTouched = true;
+}
+
 void TNumberLine::Erase(bool everything) {
     if (everything)
         clear();
@@ -79,8 +87,7 @@ void TNumberLine::keyPressEvent(QKeyEvent* event) {
     const QString typed = event->text();
     const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     if (!command && typed.size() == 1 && typed.front().isPrint()) {
-        Type(typed.front());
-        event->accept();
+        event->setAccepted(Type(typed.front()));
     } else {
         QLineEdit::keyPressEvent(event);
     }

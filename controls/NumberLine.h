@@ -2,11 +2,14 @@
 
 #include <QLineEdit>
 
-// The entry line of the value editors: takes nothing but a number, with "," for "." and "-" as a switch.
+#include "foundation/Units.h"
+
+// The entry line of the value editors: takes nothing but a number, with "," for "." and "-" as a switch. A unit of the
+// quantity may stand behind a text that is pasted or set.
 class TNumberLine : public QLineEdit {
     Q_OBJECT
 public:
-    explicit TNumberLine(QWidget* parent);
+    TNumberLine(TQuantity quantity, QWidget* parent);
 
     // Shows a value, selected, so that typing replaces it.
     void ShowNumber(const QString& text);
@@ -17,6 +20,9 @@ public:
     // A digit, "." , "," or "-", as if typed. Returns whether it is one of them, also when it has no place in the
     // number.
     bool Type(QChar character);
+
+    // Replaces everything, as if typed.
+    void TypeText(const QString& text);
 
     // The character before the caret, what is selected, or everything.
     void Erase(bool everything);

@@ -9,7 +9,7 @@ namespace {
 
 class TTypeAhead : public QObject {
 public:
-    explicit TTypeAhead(bool onlyReturn) : QObject(qApp), FOnlyReturn(onlyReturn) {
+    explicit TTypeAhead(bool onlyUnit) : QObject(qApp), FOnlyUnit(onlyUnit) {
         FPause.setSingleShot(true);
         connect(&FPause, &QTimer::timeout, this, &QObject::deleteLater);
         FPause.start(1000);
@@ -21,10 +21,13 @@ protected:
         if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin) End();
         if (event->type() != QEvent::KeyPress) return QObject::eventFilter(watched, event);
         const auto& key = *static_cast<QKeyEvent*>(event);
+        const QString typed = key.text();
+        if (typed.isEmpty() && key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) return false;
         const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+        const bool isLetter = !typed.isEmpty() && typed.front().isLetter();
         const bool command = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        const bool ignored = !command && (isReturn || !FOnlyReturn);
-        if (FOnlyReturn || isReturn || key.key() == Qt::Key_Escape)
+        const bool ignored = !command && (isReturn || isLetter || !FOnlyUnit);
+        if ((FOnlyUnit && !ignored) || isReturn || key.key() == Qt::Key_Escape)
             End();
         else
             FPause.start();
@@ -38,13 +41,13 @@ private:
     }
 
     QTimer FPause;
-    const bool FOnlyReturn;
+    const bool FOnlyUnit;
 };
 
-void Ignore(bool onlyReturn) {
+void Ignore(bool onlyUnit) {
     static QPointer<TTypeAhead> now;
     delete now;
-    now = new TTypeAhead(onlyReturn);
+    now = new TTypeAhead(onlyUnit);
 }
 
 }  // namespace
@@ -53,6 +56,6 @@ void IgnoreTyping() {
     Ignore(false);
 }
 
-void IgnoreReturn() {
+void IgnoreRestOfUnit() {
     Ignore(true);
 }

@@ -4,33 +4,45 @@
 #include <functional>
 #include <optional>
 
+#include "foundation/Units.h"
+
 // What the entry of a number needs, whether it happens in place or on the keypad.
 struct TValueEntry {
-    QString Caption;   // title of the keypad, name for screen readers
-    int UnitKind = 5;  // unit keys of the keypad: TDigitalKeyboardFrm
+    QString Caption;  // title of the keypad, name for screen readers
+    // The units that may be typed behind the number, and the unit keys of the keypad.
+    TQuantity Quantity = TQuantity::Number;
     std::function<double()> OnGetValue;
     std::function<void(double)> OnSetValue;
     // Changes the value by `rate` steps. Without it there is no stepping.
     std::function<void(double& value, int rate)> OnIncrement;
-    bool UseSuffixes = true;        // show "1.5G", not 1500000000
     bool DelayedIncrement = false;  // a stepped value is applied when the stepping ends
-    bool BigValue = true;           // frequencies, counts, levels; off for times and distances
     // False once the edited trace, marker or row is gone: the entry is dropped. Always alive while empty.
     std::function<bool()> TargetAlive;
 };
 
-// The text in which a value is offered for editing: 12 significant digits of big values, else 8.
-QString ValueToText(double value, bool useSuffixes, bool bigValue);
+// The text in which a value is offered for editing: "1.5G" for 1.5 GHz, "10u" for 10 us, plain numbers for the rest.
+QString ValueToText(double value, TQuantity quantity);
 
-// What was typed as a number: "," is a point, a multiplier letter may end it. None when it is no finite number.
-std::optional<double> TextToValue(QStringView text);
+// What was typed, as a value: a number, "," for a point allowed, and perhaps one of the quantity's units in any letter
+// case: "800mhz", "-20 dBm". None when it is no finite number, or when another unit stands behind it.
+std::optional<double> TextToValue(QStringView text, TQuantity quantity);
 
-// `text` times a power of ten, with one rounding only: 1.001k is 1001 exactly.
-std::optional<double> TextToValue(QStringView text, int exponent);
+// One step of every frequency entry: a tenth of the decade, at least `least` Hz.
+void StepFrequency(double& hertz, int rate, double least = 0.01) noexcept;
 
-// The power of ten that a multiplier key stands for, letters of both alphabets included. "/", "*" and "+" of the
-// numeric keypad mean k, M, G for big values and m, u, n for others.
-std::optional<int> MultiplierExponent(QChar key, bool bigValue);
+// The number in `text` times a unit. A power of ten costs no rounding: 1.001 kHz are 1001 Hz exactly.
+std::optional<double> TextTimesUnit(QStringView text, double unit);
+
+// What the letters behind a number stand for.
+struct TTypedUnit {
+    double Factor = 1;       // of the number
+    bool IsCertain = false;  // whatever letters follow; "m" may go on to "mm"
+};
+
+// Takes one more letter behind a number; it may also begin another unit in the place of `letters`. The beginning of a
+// unit's name is enough, and so is its multiplier letter in either alphabet. "/", "*" and "+" of the numeric keypad are
+// k, M, G or, where the units are small ones, m, u, n. None, and nothing taken, when the quantity doesn't know it.
+std::optional<TTypedUnit> TypeUnit(QString& letters, QChar letter, TQuantity quantity);
 
 // While a grid reports a typed character, the editor that is opened meanwhile takes it as its first input.
 class TTypedCharacter {

@@ -33,8 +33,7 @@ TValueEntry TVxlEditButton::Entry() const {
     entry.OnSetValue = OnSetValue;
     entry.OnIncrement = OnIncrement;
     entry.DelayedIncrement = DelayedIncrement;
-    entry.UseSuffixes = UseSufficses;
-    entry.BigValue = BigValue;
+    if (OnGetQuantity) entry.Quantity = OnGetQuantity();
     entry.TargetAlive = TargetAlive;
     return entry;
 }

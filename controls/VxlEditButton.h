@@ -37,8 +37,8 @@ public:
     std::function<void(double)> OnSetValue;
     std::function<void(double& value, int rate)> OnIncrement;
     bool DelayedIncrement = false;
-    bool UseSufficses = true;
-    bool BigValue = true;
+    // Some keys edit another quantity with each type of sweep or format of a trace. A plain number while empty.
+    std::function<TQuantity()> OnGetQuantity;
     std::function<bool()> TargetAlive;
 
     TValueEntry Entry() const;  // what an editor of the value needs

@@ -26,17 +26,13 @@ namespace {
 // Frequencies are edited in Hz.
 constexpr double HertzPerMHz = 1e6;
 
-void StepFrequency(double& hertz, int rate) {
-    hertz = StepValue(hertz, rate, 0.01);
-}
-
 TValueEntry FrequencyEntry(const QString& caption, std::function<double()> getMHz, std::function<void(double)> setMHz) {
     TValueEntry entry;
     entry.Caption = TranslateText(caption);
-    entry.UnitKind = 0;
+    entry.Quantity = TQuantity::Hertz;
     entry.OnGetValue = [getMHz = std::move(getMHz)] { return getMHz() * HertzPerMHz; };
     entry.OnSetValue = [setMHz = std::move(setMHz)](double hertz) { setMHz(hertz / HertzPerMHz); };
-    entry.OnIncrement = StepFrequency;
+    entry.OnIncrement = [](double& hertz, int rate) { StepFrequency(hertz, rate); };
     entry.DelayedIncrement = true;
     return entry;
 }
@@ -45,7 +41,7 @@ TValueEntry PowerEntry(const QString& caption, std::function<double()> get, std:
                        std::function<void(double&, int)> step) {
     TValueEntry entry;
     entry.Caption = TranslateText(caption);
-    entry.UnitKind = 6;
+    entry.Quantity = TQuantity::Dbm;
     entry.OnGetValue = std::move(get);
     entry.OnSetValue = std::move(set);
     entry.OnIncrement = std::move(step);
@@ -129,12 +125,12 @@ void TChartEditors::EditPoints() {
     TRange& range = FRange;
     TValueEntry entry;
     entry.Caption = TranslateText(QStringLiteral("Points"));
+    entry.Quantity = TQuantity::Count;
     entry.OnGetValue = [&range] { return static_cast<double>(range.GetPoints()); };
     entry.OnSetValue = [&range](double count) { range.SetPoints(ToInt(std::floor(count + 0.5))); };
     entry.OnIncrement = [&device = FRange.Instrument().Device](double& count, int rate) {
         count = Limit(ToInt(NextMultiple(count, rate)), device.MinPoints(), device.MaxPoints());
     };
-    entry.UseSuffixes = false;
     entry.DelayedIncrement = true;
     OpenStripEditor(ZonePoints, std::move(entry));
 }
@@ -215,7 +211,7 @@ void TChartEditors::EditVVMFrequency() {
     TValueEntry entry = FrequencyEntry(
         QStringLiteral("Frequency"), [&range = FRange] { return range.Settings().VVMFrequency; },
         [&range = FRange](double mhz) { range.SetVVMFrequency(mhz); });
-    entry.OnIncrement = [](double& hertz, int rate) { hertz = StepValue(hertz, rate, 10); };
+    entry.OnIncrement = [](double& hertz, int rate) { StepFrequency(hertz, rate, 10); };
     OpenStripEditor(ZoneVVMFrequency, std::move(entry));
 }
 
@@ -224,7 +220,8 @@ void TChartEditors::EditVVMPower() {
     OpenStripEditor(ZoneVVMPower,
                     PowerEntry(
                         QStringLiteral("Output Power"), [&range = FRange] { return range.Settings().OutputPower; },
-                        [&range = FRange](double dbm) { range.SetOutputPower(dbm); }, StepFrequency));
+                        [&range = FRange](double dbm) { range.SetOutputPower(dbm); },
+                        [](double& dbm, int rate) { dbm = StepValue(dbm, rate, 0.01); }));
 }
 
 void TChartEditors::ShowVVMPowerList() {

@@ -65,8 +65,11 @@ TValueEntry ScaleEntry(const TTraceHandle& trace, const QString& caption, double
     entry.OnIncrement = [trace, step](double& value, int rate) {
         if (const TMeasurement* const found = trace.Find()) (found->*step)(value, rate);
     };
-    entry.TargetAlive = [trace] { return trace.Find() != nullptr; };
-    entry.UseSuffixes = false;
+    entry.Quantity = trace.Find()->ResponseQuantity();
+    entry.TargetAlive = [trace, quantity = entry.Quantity] {
+        const TMeasurement* const found = trace.Find();
+        return found && found->ResponseQuantity() == quantity;
+    };
     return entry;
 }
 
@@ -142,27 +145,26 @@ void TChartEditors::EditMarkerStimulus(TMeasurement& trace, const TMarker& marke
     // The marker may be as new as this call, and a full chart may have no room for its table.
     FWindow.DrawingPlane().Layout(FOwner.width(), FOwner.height());
     TValueEntry entry;
+    entry.Quantity = trace.StimulusQuantity();
     switch (trace.Axis().Unit) {
         case TTraceAxis::TUnit::MHz:
             entry.Caption = TranslateText(QStringLiteral("Frequency"));
-            entry.UnitKind = 0;
             break;
         case TTraceAxis::TUnit::Milliseconds:
             entry.Caption = TranslateText(QStringLiteral("Time"));
-            entry.UnitKind = 1;
             break;
         case TTraceAxis::TUnit::Dbm:
             entry.Caption = TranslateText(QStringLiteral("Power"));
-            entry.UnitKind = 6;
             break;
         default:
             entry.Caption = TranslateText(QStringLiteral("Distance"));
-            entry.UnitKind = 1 + static_cast<int>(trace.Settings().MetricSystem);
     }
     const auto find = [&view = FView, traceId = trace.Id(), markerId = marker.Id()] {
         return FindMarker(view, traceId, markerId);
     };
-    entry.TargetAlive = [find] { return find() != nullptr; };
+    entry.TargetAlive = [find, handle = TTraceHandle(trace), quantity = entry.Quantity] {
+        return find() && handle.Find()->StimulusQuantity() == quantity;
+    };
     entry.OnGetValue = [find] {
         const TMarker* const found = find();
         return found ? found->GetX() : 0;

@@ -14,7 +14,7 @@ struct TDefinition {
 };
 
 // In the order of the members of TUnits.
-const std::array<std::vector<TDefinition>, 14> Definitions{{
+const std::array<std::vector<TDefinition>, 16> Definitions{{
     {{1e9, u"GHz"}, {1e6, u"MHz"}, {1e3, u"kHz"}, {1, u"Hz"}},
     {{1, u"s"}, {1e-3, u"ms"}, {1e-6, u"us"}, {1e-9, u"ns"}, {1e-12, u"ps"}},
     {{1, u"m"}, {0.01, u"cm"}, {0.001, u"mm"}},
@@ -29,6 +29,8 @@ const std::array<std::vector<TDefinition>, 14> Definitions{{
     {{1e6, u"MOhm"}, {1e3, u"kOhm"}, {1, u"Ohm"}},
     {{1e3, u"kS"}, {1, u"S"}, {1e-3, u"mS"}},
     {{1, u"\u00B0"}},
+    {{1, u"%"}},
+    {{1, u"dB/GHz"}},
 }};
 
 constexpr qsizetype LongestName = 7;
@@ -75,6 +77,52 @@ QString TUnits::FormatWithUnit(int digits, const TUnitTable& table, double x) {
     const TMeasureUnit& unit = BestUnit(table, x);
     const double value = x / unit.Multiplier;
     return digits == 0 ? FormatPlain(value) + u' ' + unit.Name : FormatValueWithUnit(digits, unit.Name, value);
+}
+
+const TUnitTable& TUnits::Of(TQuantity quantity) const noexcept {
+    switch (quantity) {
+        case TQuantity::Number:
+        case TQuantity::Count:
+            break;
+        case TQuantity::Percent:
+            return PercentUnits;
+        case TQuantity::Hertz:
+            return FrequencyUnits;
+        case TQuantity::Seconds:
+        case TQuantity::Nanoseconds:
+        case TQuantity::Picoseconds:
+            return TimeUnits;
+        case TQuantity::Metres:
+            return MetricLengthUnits;
+        case TQuantity::Feet:
+            return ImperialLengthUnits;
+        case TQuantity::Decibels:
+            return DecibelUnits;
+        case TQuantity::DecibelsPerMetre:
+            return DecibelPerMeterUnits;
+        case TQuantity::DecibelsPerGigahertz:
+            return PowerSlopeUnits;
+        case TQuantity::Dbm:
+            return PowerDbmUnits;
+        case TQuantity::Milliwatts:
+            return PowerMilliwattUnits;
+        case TQuantity::Ohms:
+            return ResistanceUnits;
+        case TQuantity::Siemens:
+            return ConductanceUnits;
+        case TQuantity::Degrees:
+            return DegreeUnits;
+    }
+    return NoUnits;
+}
+
+double TUnits::InBaseUnit(TQuantity quantity) noexcept {
+    return quantity == TQuantity::Nanoseconds ? 1e-9 : quantity == TQuantity::Picoseconds ? 1e-12 : 1;
+}
+
+const QString& TUnits::NameOf(TQuantity quantity) const noexcept {
+    const TUnitTable& table = Of(quantity);
+    return std::ranges::find(table, InBaseUnit(quantity), &TMeasureUnit::Multiplier)->Name;
 }
 
 TUnits& Units() {

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <array>
+#include <cstdint>
 #include <vector>
 
 // A unit of a table: its value in the base unit of the table, and its name as shown.
@@ -12,6 +13,27 @@ struct TMeasureUnit {
 
 // From the largest unit to the smallest.
 using TUnitTable = std::vector<TMeasureUnit>;
+
+// What a number is, named after the unit that it is in when none stands behind it.
+enum class TQuantity : uint8_t {
+    Number,  // without unit
+    Count,
+    Percent,
+    Hertz,
+    Seconds,
+    Nanoseconds,
+    Picoseconds,
+    Metres,
+    Feet,
+    Decibels,
+    DecibelsPerMetre,
+    DecibelsPerGigahertz,
+    Dbm,
+    Milliwatts,
+    Ohms,
+    Siemens,
+    Degrees,
+};
 
 // The units that values are shown in, named in the language of the user interface. One for the program: Units().
 class TUnits {
@@ -29,8 +51,14 @@ public:
     // `x` in its best unit. With 0 digits as "###0.######", else as FormatValueWithUnit does.
     static QString FormatWithUnit(int digits, const TUnitTable& table, double x);
 
+    // The units in which a quantity is shown and entered. Their multipliers count from the table's base unit, in which
+    // that of the quantity is InBaseUnit(): 1e-12 for picoseconds.
+    const TUnitTable& Of(TQuantity quantity) const noexcept;
+    static double InBaseUnit(TQuantity quantity) noexcept;
+    const QString& NameOf(TQuantity quantity) const noexcept;  // of its own unit
+
 private:
-    std::array<TUnitTable, 14> FTables;
+    std::array<TUnitTable, 16> FTables;
 
 public:
     const TUnitTable& FrequencyUnits = FTables[0];        // Hz
@@ -47,6 +75,8 @@ public:
     const TUnitTable& ResistanceUnits = FTables[11];     // ohm
     const TUnitTable& ConductanceUnits = FTables[12];    // S
     const TUnitTable& DegreeUnits = FTables[13];         // degree
+    const TUnitTable& PercentUnits = FTables[14];        // %
+    const TUnitTable& PowerSlopeUnits = FTables[15];     // dB/GHz
 };
 
 TUnits& Units();

@@ -9,6 +9,7 @@
 
 #include "foundation/ComplexMaths.h"
 #include "foundation/FObject.h"
+#include "foundation/Units.h"
 #include "traces/FrequencyGrid.h"
 #include "traces/LimitLine.h"
 #include "traces/MarkerList.h"
@@ -222,6 +223,9 @@ public:
     double FractionAtStimulus(double x) const { return Axis().Fraction(x); }
     // All display values with their stimuli, for searches and tests. It lasts until the next change of the trace.
     const TTraceCurve& Curve() const;
+    // What numbers of either axis are: stimuli in SI units, responses in the trace's own.
+    TQuantity StimulusQuantity() const noexcept;
+    TQuantity ResponseQuantity() const;
     QString GetResponseUnit() const;
     QString GetStimulusUnit() const;
     QString StimulusToText(int digits, double x) const;

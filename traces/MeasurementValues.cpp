@@ -4,7 +4,6 @@
 
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
-#include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
@@ -20,38 +19,6 @@
 using TUnit = TTraceAxis::TUnit;
 
 namespace {
-
-// The unit of a response: how it is printed, and its name beside a number in the trace's own unit.
-struct TResponseUnit {
-    const TUnitTable& Table;
-    const char16_t* Name;
-};
-
-TResponseUnit ResponseUnitOf(const TTraceSettings& settings, bool power) {
-    const TUnits& units = Units();
-    switch (settings.TraceFormat) {
-        case TTraceFormat::MLOG:
-            if (power) return {units.PowerDbmUnits, u"dBm"};
-            return {units.DecibelUnits, u"dB"};
-        case TTraceFormat::PHAS:
-        case TTraceFormat::UPH:
-            return {units.DegreeUnits, u"\u00B0"};
-        case TTraceFormat::GDEL:
-            return {units.TimeUnits, u"ns"};
-        case TTraceFormat::MLIN:
-            if (power) return {units.PowerMilliwattUnits, u"mW"};
-            [[fallthrough]];
-        case TTraceFormat::REAL:
-        case TTraceFormat::IMAG:
-            if (!settings.ConversionOn || !IsSParameter(settings)) break;
-            if (settings.ConversionType == TConversionType::Impedance) return {units.ResistanceUnits, u"Ohm"};
-            if (settings.ConversionType == TConversionType::Admittance) return {units.ConductanceUnits, u"S"};
-            break;
-        default:
-            break;
-    }
-    return {units.NoUnits, u""};
-}
 
 bool HasReading(const TComplex& value) noexcept {
     constexpr double NoReading = 1.001e-10;  // the magnitude of a point without a reading, rounded up
@@ -154,6 +121,47 @@ TComplex TMeasurement::GetPointAtStimulus(double x) const {
 
 // ---- Units and texts
 
+TQuantity TMeasurement::StimulusQuantity() const noexcept {
+    switch (AxisUnit()) {
+        case TUnit::Dbm:
+            return TQuantity::Dbm;
+        case TUnit::Nanoseconds:
+        case TUnit::Milliseconds:
+            return TQuantity::Seconds;
+        case TUnit::Metres:
+            return TQuantity::Metres;
+        case TUnit::Feet:
+            return TQuantity::Feet;
+        case TUnit::MHz:
+            break;
+    }
+    return TQuantity::Hertz;
+}
+
+TQuantity TMeasurement::ResponseQuantity() const {
+    switch (FSettings.TraceFormat) {
+        case TTraceFormat::MLOG:
+            return ReadsPower() ? TQuantity::Dbm : TQuantity::Decibels;
+        case TTraceFormat::PHAS:
+        case TTraceFormat::UPH:
+            return TQuantity::Degrees;
+        case TTraceFormat::GDEL:
+            return TQuantity::Nanoseconds;
+        case TTraceFormat::MLIN:
+            if (ReadsPower()) return TQuantity::Milliwatts;
+            [[fallthrough]];
+        case TTraceFormat::REAL:
+        case TTraceFormat::IMAG:
+            if (!FSettings.ConversionOn || !IsSParameter(FSettings)) break;
+            if (FSettings.ConversionType == TConversionType::Impedance) return TQuantity::Ohms;
+            if (FSettings.ConversionType == TConversionType::Admittance) return TQuantity::Siemens;
+            break;
+        default:
+            break;
+    }
+    return TQuantity::Number;
+}
+
 double TMeasurement::StimulusToSI(double value) const {
     switch (AxisUnit()) {
         case TUnit::Nanoseconds:
@@ -204,42 +212,15 @@ double TMeasurement::ResponseFromSI(double value) const {
 }
 
 QString TMeasurement::StimulusToText(int digits, double x) const {
-    const auto text = [&](const TUnitTable& table) { return TUnits::FormatWithUnit(digits, table, StimulusToSI(x)); };
-    switch (AxisUnit()) {
-        case TUnit::Dbm:
-            return text(Units().PowerDbmUnits);
-        case TUnit::Nanoseconds:
-        case TUnit::Milliseconds:
-            return text(Units().TimeUnits);
-        case TUnit::Metres:
-            return text(Units().MetricLengthUnits);
-        case TUnit::Feet:
-            return text(Units().ImperialLengthUnits);
-        case TUnit::MHz:
-            break;
-    }
-    return text(Units().FrequencyUnits);
+    return TUnits::FormatWithUnit(digits, Units().Of(StimulusQuantity()), StimulusToSI(x));
 }
 
 QString TMeasurement::GetStimulusUnit() const {
-    switch (AxisUnit()) {
-        case TUnit::Dbm:
-            return TranslateText(QStringLiteral("dBm"));
-        case TUnit::Nanoseconds:
-        case TUnit::Milliseconds:
-            return TranslateText(QStringLiteral("s"));
-        case TUnit::Metres:
-            return TranslateText(QStringLiteral("m"));
-        case TUnit::Feet:
-            return TranslateText(QStringLiteral("ft"));
-        case TUnit::MHz:
-            break;
-    }
-    return TranslateText(QStringLiteral("Hz"));
+    return Units().NameOf(StimulusQuantity());
 }
 
 QString TMeasurement::ResponseToText(int digits, double y) const {
-    return TUnits::FormatWithUnit(digits, ResponseUnitOf(FSettings, ReadsPower()).Table, ResponseToSI(y));
+    return TUnits::FormatWithUnit(digits, Units().Of(ResponseQuantity()), ResponseToSI(y));
 }
 
 QString TMeasurement::PairToText(int digits, const TComplex& pair) const {
@@ -268,8 +249,7 @@ QString TMeasurement::PairToText(int digits, const TComplex& pair) const {
 }
 
 QString TMeasurement::GetResponseUnit() const {
-    const QString name = QString::fromUtf16(ResponseUnitOf(FSettings, ReadsPower()).Name);
-    return name.isEmpty() ? name : TranslateText(name);
+    return Units().NameOf(ResponseQuantity());
 }
 
 void TMeasurement::StepStimulusValue(double& si, int steps) const {

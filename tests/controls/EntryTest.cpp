@@ -33,9 +33,10 @@ protected:
         entry.TargetAlive = [this] { return Alive; };
         return entry;
     }
-    TInplacedEdit* Open(double value, bool delayed = false) {
+    TInplacedEdit* Open(double value, bool delayed = false, TQuantity quantity = TQuantity::Number) {
         TValueEntry entry = Entry(value);
         entry.DelayedIncrement = delayed;
+        entry.Quantity = quantity;
         return Editor = new TInplacedEdit(&Window, Place, entry);
     }
     QLineEdit* Line() const { return Editor->findChild<QLineEdit*>(u"edit"_s); }
@@ -79,21 +80,34 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
     }
 }
 
-TEST_F(EntryTest, AMultiplierLetterAppliesAtOnce) {
+TEST_F(EntryTest, AUnitAppliesAsSoonAsItIsCertain) {
+    using enum TQuantity;
     const struct {
+        TQuantity Quantity;
         double Value;
         const char* Typed;
+        bool IsOpen;
         TApplied Applied;
     } cases[] = {
-        {300, "25M", {25e6}}, {300, "1.001k", {1001}}, {300, "5/", {5000}}, {1.5e9, "M", {1.5e6}}, {300, "2u", {2e-6}},
+        {Hertz, 300, "25M", false, {25e6}},   {Hertz, 300, "1.001k", false, {1001}},
+        {Hertz, 300, "800mhz", false, {8e8}}, {Hertz, 1.5e9, "M", false, {1.5e6}},
+        {Hertz, 1.5e9, "G", false, {}},       {Seconds, 300, "2u", false, {2e-6}},
+        {Number, 300, "5/", false, {5000}},   {Dbm, -10, "-20dBm", false, {-20}},
+        {Metres, 3, "5m", true, {5}},         {Metres, 3, "5mm", false, {0.005}},
+        {Count, 51, "201 pts", true, {201}},  {Dbm, -10, "-20m", true, {-20}},
     };
+    Other.show();
+    Other.setFocus();
     for (const auto& c : cases) {
+        SCOPED_TRACE(c.Typed);
         Applied.clear();
-        Open(c.Value);
+        Open(c.Value, false, c.Quantity);
         TTestWindow::Type(c.Typed);
-        EXPECT_FALSE(IsOpen());
-        EXPECT_EQ(Applied, c.Applied) << c.Typed;
+        EXPECT_EQ(IsOpen(), c.IsOpen);
+        TTestWindow::Press(Qt::Key_Return);
+        EXPECT_EQ(Applied, c.Applied);
     }
+    EXPECT_EQ(Other.text(), QString());
 }
 
 TEST_F(EntryTest, LeavingAppliesButNotToAnotherProgramOrOwnMenu) {
@@ -135,7 +149,7 @@ TEST_F(EntryTest, NobodyElseGetsWhatIsStillTypedForAClosedEditor) {
     int returns = 0;
     QObject::connect(&Other, &QLineEdit::returnPressed, [&] { ++returns; });
     Open(300);
-    TTestWindow::Type("25M");
+    TTestWindow::Type("25MHz");
     TTestWindow::Press(Qt::Key_Return);
     TTestWindow::Type("7");
     EXPECT_EQ(Other.text(), u"7"_s);
@@ -273,28 +287,30 @@ TEST_F(EntryTest, AValueKeyEditsInItsPlace) {
 }
 
 TEST_F(EntryTest, TheKeypadSpeaksInUnits) {
+    using enum TQuantity;
     const struct {
-        int Kind;
+        TQuantity Quantity;
         double Value;
         const char16_t *Text, *Unit;
         std::vector<const char*> Keys;
         TApplied Applied;
     } cases[] = {
-        {0, 300000, u"300", u"kHz", {"ok"}, {}},
-        {0, 300000, u"300", u"kHz", {"digit7", "cancel"}, {}},
-        {0, 300000, u"300", u"kHz", {"digit1", "point", "digit5", "unit0", "ok"}, {1.5e9}},
-        {0, 300000, u"300", u"kHz", {"digit1", "digit1", "backspace", "ok"}, {1000}},
-        {0, 1.1e9, u"1.1", u"GHz", {"sign", "ok"}, {-1.1e9}},
-        {1, 0, u"0", u"ps", {"digit3", "ok"}, {3e-12}},
-        {3, 0.25, u"3", u"in", {"unit1", "ok"}, {3}},
-        {6, -10, u"-10", u"dBm", {"clear", "digit5", "ok"}, {5}},
-        {5, 201, u"201", u"", {"clear", "sign", "digit5", "ok"}, {-5}},
-        {5, 201, u"201", u"", {"digit4", "digit0", "digit1", "ok"}, {401}},
+        {Hertz, 300000, u"300", u"kHz", {"ok"}, {}},
+        {Hertz, 300000, u"300", u"kHz", {"digit7", "cancel"}, {}},
+        {Hertz, 300000, u"300", u"kHz", {"digit1", "point", "digit5", "unit0", "ok"}, {1.5e9}},
+        {Hertz, 300000, u"300", u"kHz", {"digit1", "digit1", "backspace", "ok"}, {1000}},
+        {Hertz, 1.1e9, u"1.1", u"GHz", {"sign", "ok"}, {-1.1e9}},
+        {Seconds, 0, u"0", u"ps", {"digit3", "ok"}, {3e-12}},
+        {Picoseconds, 2000, u"2", u"ns", {"digit3", "ok"}, {3000}},
+        {Feet, 0.25, u"3", u"in", {"unit1", "ok"}, {3}},
+        {Dbm, -10, u"-10", u"dBm", {"clear", "digit5", "ok"}, {5}},
+        {Count, 201, u"201", u"", {"clear", "sign", "digit5", "ok"}, {-5}},
+        {Count, 201, u"201", u"", {"digit4", "digit0", "digit1", "ok"}, {401}},
     };
     for (const auto& c : cases) {
         Applied.clear();
         TValueEntry entry = Entry(c.Value);
-        entry.UnitKind = c.Kind;
+        entry.Quantity = c.Quantity;
         OpenValueEditor(true, &Window, &Window, Place, {}, entry);
         const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
         ASSERT_TRUE(keypad && keypad->isVisible());
@@ -304,6 +320,25 @@ TEST_F(EntryTest, TheKeypadSpeaksInUnits) {
         for (const char* key : c.Keys)
             QTest::mouseClick(keypad->findChild<TVxlSpeedButton*>(QString::fromLatin1(key)), Qt::LeftButton);
         EXPECT_EQ(Applied, c.Applied);
+        EXPECT_TRUE(WaitUntil([&] { return !keypad; }));
+    }
+}
+
+TEST_F(EntryTest, UnitsAreTypedOnTheKeypadToo) {
+    const struct {
+        TQuantity Quantity;
+        const char* Typed;
+        double Applied;
+    } cases[] = {{TQuantity::Hertz, "800mhz", 8e8}, {TQuantity::Metres, "5mm", 0.005}, {TQuantity::Metres, "5m", 5}};
+    for (const auto& c : cases) {
+        TValueEntry entry = Entry(300);
+        entry.Quantity = c.Quantity;
+        OpenValueEditor(true, &Window, &Window, Place, {}, entry);
+        const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
+        ASSERT_TRUE(WaitUntil([&] { return keypad->findChild<QLineEdit*>(u"value"_s)->hasFocus(); }));
+        TTestWindow::Type(c.Typed);
+        QTest::keyClick(keypad, Qt::Key_Return);
+        EXPECT_EQ(Value, c.Applied) << c.Typed;
         EXPECT_TRUE(WaitUntil([&] { return !keypad; }));
     }
 }

@@ -47,9 +47,6 @@ QString HertzText(double hz);
 QString TimeText(double seconds);
 QString PowerText(double dbm);
 
-// The unit keys that the keypad offers for a value: see TDigitalKeyboardFrm.
-enum TUnitKind { ukFrequency = 0, ukTime = 1, ukNone = 5, ukPower = 6 };
-
 // The menus, each with its own table and source. They register their handlers and refreshes.
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);

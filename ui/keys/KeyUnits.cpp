@@ -1,7 +1,5 @@
 #include "ui/keys/KeyUnits.h"
 
-#include <QHash>
-
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
@@ -16,23 +14,6 @@
 using namespace Qt::StringLiterals;
 
 namespace {
-
-// The units in which the value of a key is entered now.
-int UnitKind(const TMainModule& main, const QString& key) {
-    static const QHash<QString, int> kinds{
-        {u"btFixedFreq"_s, ukFrequency},  {u"btReferenceValue"_s, ukFrequency}, {u"btSweepTime"_s, ukTime},
-        {u"btMeasDelay"_s, ukTime},       {u"btExtTrigInputDelay"_s, ukTime},   {u"btTriggerPulseWidth"_s, ukTime},
-        {u"btElectricalDelay"_s, ukTime}, {u"btOutputPower"_s, ukPower},
-    };
-    const int stimulus = main.Channels.ActiveRange().Settings().SweepMode == TSweepMode::POW ? ukPower : ukFrequency;
-    if (key == u"btStart" || key == u"btStop" || key == u"btCenter" || key == u"btSpan") return stimulus;
-    if (key == u"btSearchStart" || key == u"btSearchStop") {
-        const TTraceSettings& trace = main.Channels.ActiveTrace().Settings();
-        // Seconds, metres or feet.
-        return trace.EnableTransform ? ukTime + static_cast<int>(trace.MetricSystem) : stimulus;
-    }
-    return kinds.value(key, ukNone);
-}
 
 // What the value of a key belongs to. Remote clients may choose another channel, trace or marker while it is entered:
 // it is not meant for that one.
@@ -57,11 +38,11 @@ const TOwnerHandler OwnerHandlers[] = {
 bool BeginEntry(TMainModule& main, TVxlSpeedButton* key, TOwner owner) {
     auto* const edit = qobject_cast<TVxlEditButton*>(key);
     if (!edit || !edit->OnGetValue) return false;
-    edit->TargetAlive = [owner, id = owner(main.Channels), &channels = main.Channels] { return owner(channels) == id; };
+    // Nor does a number of megahertz become one of dBm.
+    edit->TargetAlive = [owner, id = owner(main.Channels), &channels = main.Channels, quantity = edit->OnGetQuantity,
+                         present = edit->OnGetQuantity()] { return owner(channels) == id && quantity() == present; };
     if (!main.ViewProperties.UseDigitalPanel()) return false;
-    TValueEntry entry = edit->Entry();
-    entry.UnitKind = UnitKind(main, edit->objectName());
-    (new TDigitalKeyboardFrm(&main.MainFrm, std::move(entry)))->Open();
+    (new TDigitalKeyboardFrm(&main.MainFrm, edit->Entry()))->Open();
     return true;
 }
 
@@ -102,6 +83,11 @@ void AddKeyUnits(TMainModule& main) {
     for (const TOwnerHandler& handler : OwnerHandlers)
         keys.HandlePress(handler.Name,
                          [&main, owner = handler.Owner](TVxlSpeedButton* key) { return BeginEntry(main, key, owner); });
+    keys.HandleUnit(u"SweepLimit"_s, [&main] {
+        return main.Channels.ActiveRange().Settings().SweepMode == TSweepMode::POW ? TQuantity::Dbm : TQuantity::Hertz;
+    });
+    keys.HandleUnit(u"TraceStimulus"_s, [&main] { return main.Channels.ActiveTrace().StimulusQuantity(); });
+    keys.HandleUnit(u"TraceResponse"_s, [&main] { return main.Channels.ActiveTrace().ResponseQuantity(); });
     keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
     AddChannelKeys(main);
     AddDisplayKeys(main);

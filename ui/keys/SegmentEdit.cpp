@@ -18,10 +18,6 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-void StepFrequency(int, double& hz, int rate) {
-    hz = StepValue(hz, rate, 1);
-}
-
 // The next bandwidth of the table, whatever the size of the step.
 void StepBandwidth(std::span<const int> table, double& hz, int rate) {
     const auto nearest = std::ranges::find(table, NearestEntry(table, ToInt(hz)));
@@ -68,9 +64,9 @@ void TSegmentEdit::BuildColumns() {
     const TRangeSettings& settings = range.Settings();
     const auto frequency = [&](const QString& title, double (TRange::*get)(int) const,
                                void (TRange::*set)(int, double)) {
-        FColumns.push_back({title, ukFrequency, [&range, get](int row) { return (range.*get)(row)*1e6; },
-                            [&range, set](int row, double hz) { (range.*set)(row, hz * 1e-6); }, StepFrequency,
-                            HertzText});
+        FColumns.push_back({title, TQuantity::Hertz, [&range, get](int row) { return (range.*get)(row)*1e6; },
+                            [&range, set](int row, double hz) { (range.*set)(row, hz * 1e-6); },
+                            [](int, double& hz, int rate) { StepFrequency(hz, rate, 1); }, HertzText});
     };
     FColumns.clear();
     if (settings.SegmentCenterPriority) {
@@ -80,7 +76,7 @@ void TSegmentEdit::BuildColumns() {
         frequency(u"Start"_s, &TRange::GetSegmentStart, &TRange::SetSegmentStart);
         frequency(u"Stop"_s, &TRange::GetSegmentStop, &TRange::SetSegmentStop);
     }
-    FColumns.push_back({u"Points"_s, ukNone, [&range](int row) { return range.GetSegmentPoints(row); },
+    FColumns.push_back({u"Points"_s, TQuantity::Count, [&range](int row) { return range.GetSegmentPoints(row); },
                         [&range](int row, double count) { range.SetSegmentPoints(row, ToInt(count)); },
                         [&range](int row, double& count, int rate) {
                             count = Limit(ToInt(StepValue(count, rate, 1)), range.SegmentMinPoints(row),
@@ -89,12 +85,12 @@ void TSegmentEdit::BuildColumns() {
                         [](double count) { return QString::number(ToInt(count)); }});
     if (settings.SegmentListIFBW)
         FColumns.push_back(
-            {u"IFBW"_s, ukFrequency, [&range](int row) { return range.GetSegmentIFBW(row); },
+            {u"IFBW"_s, TQuantity::Hertz, [&range](int row) { return range.GetSegmentIFBW(row); },
              [&range](int row, double hz) { range.SetSegmentIFBW(row, ToInt(hz)); },
              [&range](int, double& hz, int rate) { StepBandwidth(range.Instrument().SegmentIFBWTable(), hz, rate); },
              HertzText});
     if (settings.SegmentListPower)
-        FColumns.push_back({u"Power"_s, ukPower, [&range](int row) { return range.GetSegmentPower(row); },
+        FColumns.push_back({u"Power"_s, TQuantity::Dbm, [&range](int row) { return range.GetSegmentPower(row); },
                             [&range](int row, double dbm) { range.SetSegmentPower(row, dbm); },
                             [&range](int, double& dbm, int rate) {
                                 dbm = Limit(NextMultiple(dbm, rate), range.Settings().MinPower,
@@ -103,7 +99,7 @@ void TSegmentEdit::BuildColumns() {
                             PowerText});
     if (settings.SegmentListDelay)
         FColumns.push_back(
-            {u"Delay"_s, ukTime, [&range](int row) { return range.GetSegmentDelay(row) * 1e-3; },
+            {u"Delay"_s, TQuantity::Seconds, [&range](int row) { return range.GetSegmentDelay(row) * 1e-3; },
              [&range](int row, double seconds) { range.SetSegmentDelay(row, seconds * 1e3); },
              [](int, double& seconds, int rate) { seconds = Limit(StepValue(seconds, rate, 5e-6), 0.0, 0.32); },
              TimeText});
@@ -139,11 +135,10 @@ void TSegmentEdit::OpenEditor() {
     const TColumn column = FColumns[static_cast<size_t>(sgSegm->Col() - 1)];
     TValueEntry entry;
     entry.Caption = TranslateText(column.Title);
-    entry.UnitKind = column.UnitKind;
+    entry.Quantity = column.Quantity;
     entry.OnGetValue = [get = column.Get, row] { return get(row); };
     entry.OnSetValue = [set = column.Set, row](double value) { set(row, value); };
     entry.OnIncrement = [step = column.Step, row](double& value, int rate) { step(row, value, rate); };
-    entry.UseSuffixes = column.UnitKind != ukNone;
     entry.DelayedIncrement = true;
     // Rows have no names: with another number of them this one may be another segment.
     entry.TargetAlive = [this, range = FRange, count = FRange->GetSegmentCount()] {

@@ -5,6 +5,8 @@
 #include <functional>
 #include <vector>
 
+#include "foundation/Units.h"
+
 class TEmiStringGrid;
 class TRange;
 class TViewProperties;
@@ -26,7 +28,7 @@ public:
 private:
     struct TColumn {
         QString Title;
-        int UnitKind;  // of the keypad
+        TQuantity Quantity;
         std::function<double(int row)> Get;
         std::function<void(int row, double value)> Set;
         std::function<void(int row, double& value, int rate)> Step;

@@ -1,6 +1,7 @@
 #include <array>
 #include <cmath>
 
+#include "controls/ValueEntry.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -53,10 +54,6 @@ const std::array<TSweepKey, 4>& SweepKeys() {
     return keys;
 }
 
-void StepFrequency(double& hz, int rate) {
-    hz = StepValue(hz, rate, 0.01);
-}
-
 }  // namespace
 
 void AddStimulusKeys(TMainModule& main) {
@@ -107,7 +104,7 @@ void AddStimulusKeys(TMainModule& main) {
         [](double& x, int rate) { x = Limit(0.05 * std::floor((x + 0.05 * rate) * 20 + 0.5), 0.0, 2.0); });
     HandleValue(
         keys, u"btFixedFreq"_s, [=] { return range().Settings().FixedFreq * 1e6; },
-        [=](double x) { range().SetFixedFrequency(x * 1e-6); }, StepFrequency);
+        [=](double x) { range().SetFixedFrequency(x * 1e-6); }, [](double& x, int rate) { StepFrequency(x, rate); });
 
     HandleChoice(keys, u"btSweepModeClick"_s, [=](int tag) { range().SetSweepMode(static_cast<TSweepMode>(tag)); });
     keys.HandleClick(u"btReverseScanClick"_s, [=](auto*) { range().SetReverseScan(!range().Settings().ReverseScan); });
