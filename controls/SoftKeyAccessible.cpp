@@ -15,7 +15,11 @@ public:
 
     QAccessible::State state() const override {
         QAccessible::State state = QAccessibleWidget::state();
-        if (const auto* key = qobject_cast<const TVxlSpeedButton*>(object()); key && key->IsCheckable()) {
+        const auto* const key = qobject_cast<const TVxlSpeedButton*>(object());
+        if (!key) return state;
+        state.focusable = true;
+        state.focused = key->IsSelected();
+        if (key->IsCheckable()) {
             state.checkable = true;
             state.checked = key->Checked();
         }

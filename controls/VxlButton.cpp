@@ -26,6 +26,14 @@ bool TVxlButton::event(QEvent* event) {
     // Before the base class takes the Tab key for itself.
     if (event->type() == QEvent::KeyPress && FBar.HandleKey(*static_cast<QKeyEvent*>(event))) return true;
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) FBar.SelectionLookChanged();
+    // After Qt's own report, which names the top key.
+    if (event->type() == QEvent::FocusIn)
+        QMetaObject::invokeMethod(
+            this,
+            [this] {
+                if (hasFocus()) FBar.ReportSelection();
+            },
+            Qt::QueuedConnection);
     return TSoftKey::event(event);
 }
 

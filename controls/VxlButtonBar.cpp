@@ -1,5 +1,6 @@
 #include "controls/VxlButtonBar.h"
 
+#include <QAccessible>
 #include <QKeyEvent>
 #include <QPainter>
 #include <algorithm>
@@ -122,6 +123,7 @@ void TVxlButtonBar::SetTopmost(bool topmost) {
         panel->installEventFilter(this);
         setGeometry(panel->contentsRect());
         Arrange();
+        Select(FSelected);  // in view
         show();
     }
     raise();
@@ -149,6 +151,7 @@ void TVxlButtonBar::Select(int index) {
         SelectionLookChanged();
         FSelected = index;
         SelectionLookChanged();
+        if (FTopButton->hasFocus()) ReportSelection();
     }
     if (index < FOffset) ScrollTo(index);
     if (index >= FOffset + FShownCount) ScrollTo(index - FShownCount + 1);
@@ -157,6 +160,19 @@ void TVxlButtonBar::Select(int index) {
 void TVxlButtonBar::Select(const TVxlSpeedButton* key) {
     const auto found = std::find(FKeys.begin(), FKeys.begin() + FCount, key);
     if (found != FKeys.begin() + FCount) Select(static_cast<int>(found - FKeys.begin()));
+}
+
+void TVxlButtonBar::SelectChoice() {
+    for (const TVxlSpeedButton* key : Keys())
+        if (key->RadioItem() && key->Checked()) return Select(key);
+}
+
+// The keyboard stays on the top key, but what it would press is the selected one.
+void TVxlButtonBar::ReportSelection() {
+    TVxlSpeedButton* const key = GetButton(FSelected);
+    if (!key) return;
+    QAccessibleEvent event(key, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
 }
 
 void TVxlButtonBar::SelectionLookChanged() {

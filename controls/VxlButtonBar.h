@@ -51,6 +51,7 @@ public:
     int Selected() const noexcept { return FSelected; }
     void Select(int index);
     void Select(const TVxlSpeedButton* key);
+    void SelectChoice();                             // the radio key that is checked, if any
     int Offset() const noexcept { return FOffset; }  // first key shown
     void FocusTopKey();
 
@@ -67,6 +68,7 @@ private:
 
     bool HandleKey(const QKeyEvent& event);
     void SelectionLookChanged();
+    void ReportSelection();
     void ScrollTo(int offset);
     void Arrange();
 

@@ -98,10 +98,12 @@ void TVxlSpeedButton::RunHandlerAndLink() {
         FBar->Select(this);
     }
     OnClick(this);
-    if (self && Link()) Link()->SetTopmost();
+    if (!self || !Link()) return;
+    Link()->SelectChoice();
+    Link()->SetTopmost();
 }
 
-bool TVxlSpeedButton::LooksSelected() const {
+bool TVxlSpeedButton::IsSelected() const {
     return FBar ? FBar->TopButton().hasFocus() && FBar->GetButton(FBar->Selected()) == this : hasFocus();
 }
 
@@ -129,7 +131,7 @@ bool TVxlSpeedButton::IsBlank() const {
 void TVxlSpeedButton::paintEvent(QPaintEvent*) {
     const QPalette& palette = PanelPalette();
     const bool enabled = isEnabled() && !IsBlank();
-    const bool selected = enabled && !isDown() && LooksSelected();
+    const bool selected = enabled && !isDown() && IsSelected();
     const bool hovered = underMouse() && !FTouched;
     const QPalette::ColorRole face = !enabled   ? QPalette::Button
                                      : isDown() ? QPalette::Mid

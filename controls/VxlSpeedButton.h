@@ -51,6 +51,9 @@ public:
     // For menu items and keyboard shortcuts.
     virtual void Execute();
 
+    // Whether the keyboard would press it now.
+    bool IsSelected() const;
+
 protected:
     void Press() override;
     void TextChanged() override;
@@ -69,7 +72,6 @@ protected:
 
 private:
     friend class TVxlButtonBar;
-    bool LooksSelected() const;
     void ExportChoice() const;
 
     TVxlButtonBar* FBar = nullptr;

@@ -231,6 +231,24 @@ TEST_F(SoftKeysTest, ScreenReadersSeeAndPressTheKeys) {
     EXPECT_TRUE(key->Checked());
 }
 
+TEST_F(SoftKeysTest, AMenuOfChoicesOpensOnTheOneInForce) {
+    TVxlButtonBar* const home = AddBar(u"Home"_s);
+    TVxlButtonBar* const choices = AddBar(u"Choices"_s, home);
+    AddKey(home, u"Sweep Type"_s)->SetLink(choices);
+    TVxlSpeedButton* const lin = AddKey(choices, u"Lin"_s, 0, true);
+    TVxlSpeedButton* const log = AddKey(choices, u"Log"_s, 1, true);
+    const auto spokenAsFocused = [](TVxlSpeedButton* key) {
+        return static_cast<bool>(QAccessible::queryAccessibleInterface(key)->state().focused);
+    };
+    log->SetChecked(true);
+    home->SetTopmost();
+    TTestWindow::Press(Qt::Key_Right);
+    EXPECT_EQ(choices->Selected(), 1);
+    EXPECT_TRUE(spokenAsFocused(log));
+    TTestWindow::Press(Qt::Key_Up);
+    EXPECT_TRUE(spokenAsFocused(lin) && !spokenAsFocused(log));
+}
+
 TEST(ControlLookTest, FactorsAreReadable) {
     const struct {
         const char16_t *Caption, *Text;
