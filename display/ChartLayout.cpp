@@ -81,7 +81,7 @@ void TChartPainter::ClearPlaces() {
         for (TClickZone* const zone : trace.TitleZones()) zone->Rect = {};
         trace.RefPositionHandle = {};
         trace.GateStartHandle = trace.GateStopHandle = trace.GateCenterHandle = {};
-        if (!FKeepMarkerTables) trace.Markers().AnnotationRect = {};
+        if (!FKeepMarkerTables) trace.Markers().AnnotationRect.setSize({});  // its corner tells where it stood
         ForEachMarker(trace.Markers(), [](TMarker& marker) {
             marker.FlagRect = marker.MemoryFlagRect = marker.TickRect = marker.ReadoutRect = {};
         });

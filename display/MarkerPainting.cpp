@@ -96,7 +96,8 @@ public:
     TMarkerPainter(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables)
         : FCanvas(canvas), FFlags(flags), FGraph(graph), FPlot(graph.PlotRect), FKeepTables(keepTables) {}
 
-    void Paint(TMeasurement& trace);
+    void PaintFlags(TMeasurement& trace);
+    void PaintMarkerTable(TMeasurement& trace) const;
 
 private:
     void PaintMarkerFlag(TMeasurement& trace, TMarker& marker);
@@ -105,10 +106,12 @@ private:
     void LayoutTick(TMarker& marker) const;
     void PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) const;
 
-    void PaintMarkerTable(TMeasurement& trace) const;
     std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;
     std::vector<TTableLine> AnalysisLines(TMeasurement& trace) const;
     std::optional<QPoint> MarkerTablePlace(const TMeasurement& trace, QSize size) const;
+    template <class F>
+    std::optional<QPoint> PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
+                                           const F& isFree) const;
 
     const TChartCanvas& FCanvas;
     const TChartFlags FFlags;
@@ -116,14 +119,14 @@ private:
     const QRect FPlot;
     const bool FKeepTables;
     std::vector<QRect> FFlagLabels;  // of the markers painted so far
+    std::vector<QRect> FFlagPlaces;  // label and triangle
 };
 
-void TMarkerPainter::Paint(TMeasurement& trace) {
+void TMarkerPainter::PaintFlags(TMeasurement& trace) {
     ForEachMarker(trace.Markers(), [&](TMarker& marker) {
         PaintMemoryMarkerFlag(trace, marker);
         PaintMarkerFlag(trace, marker);
     });
-    PaintMarkerTable(trace);
 }
 
 // A number over a triangle that points down at the trace; below it, pointing up, where there is no room above. Another
@@ -148,6 +151,7 @@ TFlagPlace TMarkerPainter::PaintFlag(const TMeasurement& trace, const TMarker& m
     const bool below = top <= FPlot.top();
     if (below) top = std::max(point.y(), FPlot.top());
     const QRect place(point.x() - width / 2, top, width, 2 * FCanvas.LineHeight);
+    FFlagPlaces.push_back(place);
 
     // Markers at the same point have their numbers above each other; that of a memory gives way to that of its trace.
     const int left = Limit(place.left(), FPlot.left(), std::max(RightOf(FPlot) - width, FPlot.left()));
@@ -356,28 +360,51 @@ std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace
     }
     QPoint wanted = inside({FPlot.left() + ToInt(markers.XPosition() * 0.01 * (FPlot.width() - size.width())),
                             FPlot.top() + ToInt(markers.YPosition() * 0.01 * (FPlot.height() - size.height()))});
+    const bool isMoved = markers.XPosition() != 50 || markers.YPosition() != 0;
     // On a round chart a table that nobody has moved stands in the corner, where there is nothing to hide.
-    if (trace.IsSmithOrPolarFormat() && markers.XPosition() == 50 && markers.YPosition() == 0)
-        wanted = inside(FPlot.topLeft());
+    if (trace.IsSmithOrPolarFormat() && !isMoved) wanted = inside(FPlot.topLeft());
+
+    std::vector<QPoint> places{wanted};
+    const int gap = FCanvas.LineHeight / 4;
+    for (const TMeasurement* const neighbour : before) {
+        const QRect& other = neighbour->Markers().AnnotationRect;
+        places.insert(places.end(), {{wanted.x(), BottomOf(other) + gap},
+                                     {other.left() - size.width() - gap, wanted.y()},
+                                     {RightOf(other) + gap, wanted.y()},
+                                     {wanted.x(), other.top() - size.height() - gap}});
+    }
     const auto isFree = [&](QPoint place) {
         if (!FPlot.contains(QRect(place, size))) return false;
         return std::ranges::none_of(before, [&](const TMeasurement* other) {
             return other->Markers().AnnotationRect.intersects(QRect(place, size));
         });
     };
-    if (isFree(wanted)) return wanted;
-    const int gap = FCanvas.LineHeight / 4;
-    for (const TMeasurement* const neighbour : before) {
-        const QRect& other = neighbour->Markers().AnnotationRect;
-        for (const QPoint place :
-             {QPoint(wanted.x(), BottomOf(other) + gap), QPoint(other.left() - size.width() - gap, wanted.y()),
-              QPoint(RightOf(other) + gap, wanted.y()), QPoint(wanted.x(), other.top() - size.height() - gap)})
-            if (isFree(place)) return place;
-    }
+    if (!isMoved)
+        if (const auto place = PlaceBesideFlags(places, size, markers.AnnotationRect.topLeft(), isFree)) return place;
+    if (const auto place = std::ranges::find_if(places, isFree); place != places.end()) return *place;
     if (&trace != FGraph.ActiveTrace()) return {};
     for (TMeasurement* const other : before)
         if (other->Markers().AnnotationRect.intersects(QRect(wanted, size))) HideMarkerTable(*other);
     return wanted;
+}
+
+// The first of the places, or else of others spread over the plot, where the table hides no flag.
+template <class F>
+std::optional<QPoint> TMarkerPainter::PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
+                                                       const F& isFree) const {
+    for (const double y : {0.0, 1.0, 0.5})
+        for (const double x : {0.0, 1.0, 0.5})
+            places.emplace_back(FPlot.left() + ToInt(x * (FPlot.width() - size.width())),
+                                FPlot.top() + 1 + ToInt(y * (FPlot.height() - 1 - size.height())));
+    const auto hidesFlag = [&](QPoint place) {
+        const auto intersects = [&](const QRect& flag) { return flag.intersects(QRect(place, size)); };
+        return std::ranges::any_of(FFlagPlaces, intersects) || std::ranges::any_of(FFlagLabels, intersects);
+    };
+    const auto suits = [&](QPoint place) { return isFree(place) && !hidesFlag(place); };
+    // It stays while it can: flags that follow a search are never still.
+    if (std::ranges::find(places, present) != places.end() && suits(present)) return present;
+    const auto found = std::ranges::find_if(places, suits);
+    return found == places.end() ? std::nullopt : std::optional(*found);
 }
 
 void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
@@ -439,14 +466,23 @@ void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView&
     TMarkerPainter painter(canvas, flags, graph, keepTables);
     TMeasurement& active = *graph.ActiveTrace();
     const TRangeView& view = active.View();
-    if (view.Settings().OneMeasurementMarkers) {
-        if (&active == &view.TraceList().Active()) painter.Paint(active);
+    std::vector<TMeasurement*> traces;
+    if (!view.Settings().OneMeasurementMarkers)
+        traces = graph.Traces;
+    else if (&active == &view.TraceList().Active())
+        traces = {&active};
+    // Tables keep clear of all flags and stand beside those of the traces before them, so places are found in order.
+    if (!canvas.Painter) {
+        for (TMeasurement* const trace : traces) painter.PaintFlags(*trace);
+        for (TMeasurement* const trace : traces) painter.PaintMarkerTable(*trace);
         return;
     }
-    // Tables stand beside those of the traces before them, so places are found in order; the active one is drawn last.
-    for (TMeasurement* const trace : graph.Traces)
-        if (!canvas.Painter || trace != &active) painter.Paint(*trace);
-    if (canvas.Painter) painter.Paint(active);
+    // The active one is drawn last.
+    std::ranges::stable_partition(traces, [&](const TMeasurement* trace) { return trace != &active; });
+    for (TMeasurement* const trace : traces) {
+        painter.PaintFlags(*trace);
+        painter.PaintMarkerTable(*trace);
+    }
 }
 
 QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {

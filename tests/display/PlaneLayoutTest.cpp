@@ -6,6 +6,7 @@
 #include <random>
 
 #include "display/ChartGrid.h"
+#include "display/ChartModel.h"
 #include "tests/display/Window.h"
 #include "traces/MarkerList.h"
 
@@ -103,6 +104,38 @@ TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
     window.Trace.Markers().SetXPosition(100);
     window.Paint();
     EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
+}
+
+TEST(PlaneLayout, MarkerTableLeavesFlagsFree) {
+    TWindow window;
+    TMarkerList& markers = window.Trace.Markers();
+    const QRect plot = window.View.SubView(0).PlotRect;
+    const auto hidesFlag = [&] {
+        window.Paint();
+        bool hides = false;
+        ForEachMarker(markers, [&](const TMarker& marker) {
+            hides = hides || marker.FlagRect.intersects(markers.AnnotationRect);
+        });
+        return hides;
+    };
+    window.Trace.SetRefPosition(1);  // S11 and its flags stand near the upper edge
+    const auto addMarkers = [&](double from) {
+        for (int i = 0; i < 4; ++i) {
+            markers.AddMarker();
+            markers.GetActiveMarker()->SetRelativeX(from + 0.05 * i);
+        }
+    };
+    addMarkers(0.4);
+    EXPECT_FALSE(hidesFlag());
+    const QPoint place = markers.AnnotationRect.topLeft();
+    EXPECT_NE(place.x() + markers.AnnotationRect.width() / 2, plot.center().x());
+    // It has no reason to go back.
+    markers.DeleteActiveMarker();
+    EXPECT_FALSE(hidesFlag());
+    EXPECT_EQ(markers.AnnotationRect.topLeft(), place);
+    // Who has moved it wants it there.
+    markers.SetXPosition(45);
+    EXPECT_TRUE(hidesFlag());
 }
 
 TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
