@@ -1,5 +1,6 @@
 #include "controls/InplacedListBox.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QScreen>
@@ -95,6 +96,7 @@ void TInplacedListBox::Open() {
     setGeometry(place);
     WatchTarget(*this, TargetAlive, [this] { close(); });
     show();
+    FOpened.start();
     FList->setFocus(Qt::PopupFocusReason);
 }
 
@@ -106,6 +108,11 @@ void TInplacedListBox::Choose(int index) {
     GuardedEvent([&] {
         if (!alive || alive()) select(index);
     });
+}
+
+// Outside the list, which ends it. But many double-click the text that opens it.
+void TInplacedListBox::mousePressEvent(QMouseEvent* event) {
+    if (FOpened.hasExpired(QApplication::doubleClickInterval())) QFrame::mousePressEvent(event);
 }
 
 bool TInplacedListBox::eventFilter(QObject* watched, QEvent* event) {

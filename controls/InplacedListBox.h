@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QColor>
+#include <QElapsedTimer>
 #include <QFrame>
 #include <functional>
 #include <optional>
@@ -26,6 +27,7 @@ public:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
 
 private:
     void Open();
@@ -36,4 +38,5 @@ private:
     int FMinimumWidth;
     QPoint FTopLeft;
     std::optional<int> FBottomEdge;
+    QElapsedTimer FOpened;
 };

@@ -104,6 +104,7 @@ TAxisMarks LinearMarks(const TStimulusAxis& axis, int width, int charWidth) {
     placeLabel(first);
     placeLabel(last);
     marks.Labels = row.Take();
+    if (marks.Labels.size() == 1) marks.Labels.clear();  // a unit without numbers says nothing
     return marks;
 }
 

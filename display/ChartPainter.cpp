@@ -130,7 +130,7 @@ void TChartPainter::PaintCurrentPoint(const TSubView& graph) const {
         FView.Channels().ScannerModule.Scanner.State() != TScannerState::Meas)
         return;
     const int x = StimulusToPixel(graph, trace, trace.GetStimulusValue(FRange.CurrentPoint));
-    FCanvas.DrawUprightLine(x, graph.PlotRect, BlendColors(FCanvas.Look.Font, FCanvas.Look.Background, 100),
+    FCanvas.DrawUprightLine(x, graph.PlotRect, BlendColors(FCanvas.Look.Font, FCanvas.Look.Background, 190),
                             Qt::SolidLine);
 }
 

@@ -22,6 +22,9 @@ int ValueToPixel(const TSubView& graph, const TMeasurement& trace, double value)
 void LayoutHandles(const TChartCanvas& canvas, const TSubView& graph) {
     const QRect& plot = graph.PlotRect;
     std::vector<int> rows;
+    // In a small plot with many traces they overlap rather than cover the traces.
+    const int others = std::max(static_cast<int>(graph.Traces.size()) - 1, 1);
+    const int shift = Limit((plot.width() / 12 - canvas.CharWidth) / others, 2, canvas.CharWidth + 1);
     for (TMeasurement* const trace : graph.Traces) {
         if (trace->Settings().TraceDisplay == TTraceDisplay::None || trace->IsSmithOrPolarFormat()) continue;
         const int half = canvas.LineHeight / 2 - 1;
@@ -31,7 +34,7 @@ void LayoutHandles(const TChartCanvas& canvas, const TSubView& graph) {
         const int y = Limit(plot.top() + RoundToInt(place), plot.top() + half, BottomOf(plot) - half);
         // Those of other traces at the same height stand nearer to the sides.
         const auto near = [&](int row) { return std::abs(row - y) < canvas.LineHeight; };
-        const int inset = 1 + static_cast<int>(std::ranges::count_if(rows, near)) * (canvas.CharWidth + 1);
+        const int inset = 1 + static_cast<int>(std::ranges::count_if(rows, near)) * shift;
         rows.push_back(y);
         const QRect left(plot.left() + inset, y - half, canvas.CharWidth, 2 * half);
         trace->RefPositionHandle = {left, left.translated(plot.width() - 2 * inset - canvas.CharWidth + 1, 0)};

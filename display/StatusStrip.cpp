@@ -7,6 +7,7 @@
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
+#include "instrument/Instrument.h"
 #include "model/Range.h"
 #include "traces/RangeView.h"
 
@@ -19,6 +20,11 @@ QString PowerText(double dbm) {
 QString CorrectionText(const TRangeView& view) {
     const QString power = view.GetPowerCorrectionCaption();
     return power.isEmpty() ? view.GetCorrectionCaption() : view.GetCorrectionCaption() + u' ' + power;
+}
+
+// Nobody must take simulated data for measured ones, neither in full screen nor in a saved picture.
+QString DemoText(const TRange& range) {
+    return range.Instrument().Device.DemoMode() ? TranslateText(QStringLiteral("Demo")) : QString();
 }
 
 QString BandwidthText(const TRange& range) {
@@ -167,7 +173,8 @@ void TChartPainter::PaintStatusStrip() {
     QString level = PowerText(settings.OutputPower);
     if (power) level = frequency(settings.FixedFreq);
     if (segments && settings.SegmentListPower) level.clear();
-    PaintStripItems({{CorrectionText(FView), &Zones[ZoneCorrection]},
+    PaintStripItems({{DemoText(FRange), nullptr},
+                     {CorrectionText(FView), &Zones[ZoneCorrection]},
                      {sweepType(), &Zones[ZoneSweepType]},
                      {QString::number(points), &Zones[ZonePoints]},
                      {bandwidth, &Zones[ZoneIFBW]},
@@ -186,7 +193,8 @@ void TChartPainter::PaintVoltmeterStrip() {
         DrawZone(Zones[ZoneVVMFrequency], left, FSize.height() - FCanvas.LineHeight, frequency);
         left = RightOf(Zones[ZoneVVMFrequency].Rect) + FCanvas.CharWidth;
     }
-    PaintStripItems({{CorrectionText(FView), &Zones[ZoneCorrection]},
+    PaintStripItems({{DemoText(FRange), nullptr},
+                     {CorrectionText(FView), &Zones[ZoneCorrection]},
                      {TranslateText(QStringLiteral("Voltmeter")), &Zones[ZoneSweepType]},
                      {BandwidthText(FRange), &Zones[ZoneIFBW]},
                      {IsVVMSourceOn(FRange) ? PowerText(settings.OutputPower) : TranslateText(QStringLiteral("RF Off")),

@@ -50,4 +50,8 @@ void SetApplicationLook() {
     colors.setColor(QPalette::ToolTipText, colors.color(QPalette::ButtonText));
     colors.setColor(QPalette::Shadow, Qt::black);
     QApplication::setPalette(colors);
+
+    QIcon icon;
+    for (const int size : {16, 32, 128}) icon.addFile(QStringLiteral(":/icon/PELDO-%1.png").arg(size));
+    QApplication::setWindowIcon(icon);
 }

@@ -30,6 +30,9 @@ void TInstrumentStatus::ShowConnection() {
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Not Ready")), true);
     else if (FMain.ScannerModule.Scanner.GetStandby())
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Standby")), true);
+    else if (FMain.Instrument.Device.DemoMode())
+        bar.ShowPanel(*bar.bReady,
+                      TranslateText(QStringLiteral("Ready")) + u' ' + TranslateText(QStringLiteral("(Demo Mode)")));
     else
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Ready")));
     if (IsServiceBuild) bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
@@ -102,11 +105,22 @@ void TInstrumentStatus::OnScannerSweepDone() {
         scanner.SetTriggerMode(TTriggerMode::Hold);
 
     const double seconds = scanner.GetSweepTime();
-    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->SlowSweep = seconds > 1;
+    FSecondsOfSweep = 0;
+    SetSlowSweep(seconds > 1);
     if (!scanner.DisplaySweepTime() || !FMain.MainFrm.isVisible()) return;
     if (FSweepTimeShown.isValid() && !FSweepTimeShown.hasExpired(SweepTimeInterval)) return;
     FSweepTimeShown.start();
     FMain.MainFrm.BottomBar->ShowSweepTime(seconds);
+}
+
+// A first sweep that lasts is known for it before it ends.
+void TInstrumentStatus::OnClock() {
+    FSecondsOfSweep = FMain.ScannerModule.Scanner.State() == TScannerState::Meas ? FSecondsOfSweep + 1 : 0;
+    if (FSecondsOfSweep > 1) SetSlowSweep(true);
+}
+
+void TInstrumentStatus::SetSlowSweep(bool slow) {
+    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->SlowSweep = slow;
 }
 
 void TInstrumentStatus::OnOverload() {

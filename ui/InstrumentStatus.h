@@ -22,15 +22,18 @@ public:
     void OnScannerLoading();
     void OnScannerSweepDone();
     void OnOverload();
+    void OnClock();  // once a second
 
     // What is switched on and off, and how sweeps start, in the status bar.
     void ShowSettings();
 
 private:
     void ShowConnection();
+    void SetSlowSweep(bool slow);
 
     TMainModule& FMain;
     QTimer FLoadingLimit;
     QElapsedTimer FSweepTimeShown;
     bool FInstrumentReady = false;
+    int FSecondsOfSweep = 0;
 };

@@ -188,6 +188,7 @@ void TStatusBar::OnClockTimer() {
     FActivity->Step(FMain.InstrumentStatus.InstrumentReady() &&
                     FMain.ScannerModule.Scanner.State() == TScannerState::Meas);
     ShowTemperature();
+    FMain.InstrumentStatus.OnClock();
 }
 
 QSize TStatusBar::sizeHint() const {

@@ -50,6 +50,7 @@ TEST(AxisLabels, StimulusLinesStandAtRoundValues) {
     EXPECT_EQ(labels(-10e-9, 10e-9, 400, Units().TimeUnits), u"-10 -8 -6 -4 -2 0 2 4 6 8 ns");
     EXPECT_EQ(labels(100e6, 1100e6, 420, hertz), u"0.2 0.3 0.4 0.5 0.6 0.7 0.8 0.9 GHz") << "no gap behind the end";
     EXPECT_EQ(labels(1e9, 1e9, 400, hertz), u"");
+    EXPECT_EQ(labels(300e3, 1.3e9, 30, hertz), u"") << "a unit alone says nothing";
     EXPECT_LT(labels(1e9, std::nextafter(1e9, 2e9), 400, hertz).size(), 100) << "an axis without room for round values";
 }
 

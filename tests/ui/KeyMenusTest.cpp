@@ -253,7 +253,7 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
     EXPECT_FALSE(program.Key(u"btRefValue"_s).isEnabled());
 
     // A choice that no key stands for leaves none marked.
-    range.SetSweepMode(TSweepMode::VVM);
+    range.SetSweepMode(TSweepMode::Service);
     program.Refresh();
     EXPECT_EQ(program.Key(u"btSweepMode"_s).SubCaption(), QString());
     EXPECT_FALSE(program.Key(u"btSeg"_s).Checked());
