@@ -61,6 +61,7 @@ void TViewProperties::ForEachSetting(TSelf& self, F visit) {
     visit(QStringLiteral("FullScreen"), settings.FullScreen, defaults.FullScreen);
     visit(QStringLiteral("HideMenuBar"), settings.HideMenuBar, defaults.HideMenuBar);
     visit(QStringLiteral("UseDigitalPanel"), settings.UseDigitalPanel, defaults.UseDigitalPanel);
+    visit(QStringLiteral("SoftKeyShortcut"), settings.SoftKeyShortcut, defaults.SoftKeyShortcut, 0, 3);
 }
 
 TViewProperties::TViewProperties() {

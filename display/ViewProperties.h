@@ -9,6 +9,8 @@
 
 class TFastIni;
 
+enum class TSoftKeyShortcut : int { Ctrl, Shift, CtrlShift, Alone };
+
 // The display settings of the program: colours, line widths, fonts, digits and flags, one set for all channels. Kept in
 // the section "ViewProperties" of System/Setup.dat.
 //
@@ -80,6 +82,14 @@ public:
     void SetHideMenuBar(bool on) { Assign(FSettings.HideMenuBar, on); }
     void SetUseDigitalPanel(bool on) { Assign(FSettings.UseDigitalPanel, on); }
 
+    // What presses the soft keys with F1 to F12, besides Alt, which many window managers keep for themselves.
+    TSoftKeyShortcut SoftKeyShortcut() const noexcept {
+        return static_cast<TSoftKeyShortcut>(FSettings.SoftKeyShortcut);
+    }
+    void SetSoftKeyShortcut(TSoftKeyShortcut shortcut) {
+        Assign(FSettings.SoftKeyShortcut, static_cast<int>(shortcut));
+    }
+
     // Of the main window, which writes them.
     int Left = 0, Top = 0, Width = 0, Height = 0;
 
@@ -109,6 +119,7 @@ private:
         int ArgumentDigits = 7, ValueDigits = 5, VVMDigits = 6;
         bool InverseColor = false, EnableUpdate = true;
         bool FullScreen = false, HideMenuBar = false, UseDigitalPanel = false;
+        int SoftKeyShortcut = 0;
     };
 
     // Calls `visit` with the key, the value, its default and, for numbers, its limits, for every setting but the bounds

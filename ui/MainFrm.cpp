@@ -40,6 +40,9 @@ void SetGround(QWidget& widget, QPalette::ColorRole role) {
 }  // namespace
 
 TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
+    FBoundsTimer.setSingleShot(true);
+    FBoundsTimer.setInterval(500);
+    connect(&FBoundsTimer, &QTimer::timeout, this, &TMainFrm::CheckBounds);
     setObjectName(QStringLiteral("MainFrm"));
     CellarSplitter = new QSplitter(Qt::Vertical);
     CellarSplitter->setObjectName(QStringLiteral("CellarSplitter"));
@@ -122,11 +125,16 @@ void TMainFrm::SetFullScreen(bool on) {
     KeepBounds();
     FFullScreen = on;
     setWindowState(windowState().setFlag(Qt::WindowFullScreen, on));
-    // An analyzer may run without a window manager, which would do this.
-    if (on)
-        setGeometry(screen()->geometry());
-    else
-        RestoreBounds();
+    FBoundsTimer.start();
+}
+
+// The window manager sizes the window, in its own time, and takes orders meanwhile for a wish to leave the full screen.
+// But an analyzer may run without one.
+void TMainFrm::CheckBounds() {
+    if (!isVisible()) return;
+    const bool fillsScreen = geometry() == screen()->geometry();
+    if (FFullScreen && !fillsScreen) setGeometry(screen()->geometry());
+    if (!FFullScreen && fillsScreen) RestoreBounds();
 }
 
 void TMainFrm::KeepBounds() {
@@ -179,6 +187,7 @@ void TMainFrm::showEvent(QShowEvent* event) {
     QMainWindow::showEvent(event);
     // Keys pass here before they reach the control that has the focus.
     windowHandle()->installEventFilter(this);
+    if (FFullScreen) FBoundsTimer.start();
     FMain.KeyRefresh.RequestScannerRefresh();
     FMain.KeyRefresh.RequestRangeRefresh();
     FMain.KeyRefresh.RequestViewRefresh();

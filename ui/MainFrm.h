@@ -2,6 +2,7 @@
 
 #include <QMainWindow>
 #include <QRect>
+#include <QTimer>
 #include <array>
 
 #include "controls/KeyTables.h"
@@ -75,6 +76,7 @@ protected:
 
 private:
     void SetFullScreen(bool on);
+    void CheckBounds();
     void SetChartFlag(bool& flag, bool on);
 
     // MainFrmKeyboard.cpp
@@ -92,6 +94,7 @@ private:
     std::array<TChannelWindow*, MaxChannelCount> FChannelWindows{};
     TRemoteState FRemoteState = TRemoteState::Local;
     bool FFullScreen = false;  // as wanted; without a window manager Qt does not know
+    QTimer FBoundsTimer;       // after a change of it
 };
 
 // Where the windows of a layout (0..9) stand in the area, row by row; the rest is empty.

@@ -35,12 +35,26 @@ void TMainFrm::FocusSoftKeyBar() {
     if (TVxlButtonBar* const bar = TVxlButtonBar::TopmostBar(*SoftKeyBar)) bar->FocusTopKey();
 }
 
+static Qt::KeyboardModifiers ModifiersOf(TSoftKeyShortcut shortcut) {
+    switch (shortcut) {
+        case TSoftKeyShortcut::Ctrl:
+            return Qt::ControlModifier;
+        case TSoftKeyShortcut::Shift:
+            return Qt::ShiftModifier;
+        case TSoftKeyShortcut::CtrlShift:
+            return Qt::ControlModifier | Qt::ShiftModifier;
+        case TSoftKeyShortcut::Alone:
+            break;
+    }
+    return Qt::NoModifier;
+}
+
 // True for a key that nobody else gets.
 bool TMainFrm::FormKeyDown(const QKeyEvent& event) {
     const Qt::KeyboardModifiers modifiers = event.modifiers() & ~Qt::KeypadModifier;
-    // Many window managers keep some of the keys with Alt for themselves; Ctrl does the same.
-    const bool softKey = (modifiers == Qt::AltModifier || modifiers == Qt::ControlModifier) &&
-                         event.key() >= Qt::Key_F1 && event.key() <= Qt::Key_F12;
+    const bool softKey =
+        (modifiers == Qt::AltModifier || modifiers == ModifiersOf(FMain.ViewProperties.SoftKeyShortcut())) &&
+        event.key() >= Qt::Key_F1 && event.key() <= Qt::Key_F12;
     if (FRemoteState == TRemoteState::Locked) return true;
     if (FRemoteState == TRemoteState::Remote && !(softKey && event.key() == Qt::Key_F2)) return true;
 

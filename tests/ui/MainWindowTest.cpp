@@ -79,11 +79,34 @@ TEST(MainWindow, ItsPlaceIsKeptWhileItFillsTheScreen) {
     const QRect place(30, 40, 600, 450);
     program.Window.setGeometry(place);
     settings.SetFullScreen(true);
-    EXPECT_EQ(program.Window.geometry(), program.Window.screen()->geometry());
+    EXPECT_TRUE(WaitUntil([&] { return program.Window.geometry() == program.Window.screen()->geometry(); }));
     program.Window.KeepBounds();  // as at the end of the program
     EXPECT_EQ(QRect(settings.Left, settings.Top, settings.Width, settings.Height), place);
     settings.SetFullScreen(false);
-    EXPECT_EQ(program.Window.geometry(), place);
+    EXPECT_TRUE(WaitUntil([&] { return program.Window.geometry() == place; }));
+}
+
+TEST(MainWindow, FunctionKeysPressTheSoftKeys) {
+    const struct {
+        TSoftKeyShortcut Shortcut;
+        Qt::KeyboardModifiers Modifiers;
+        bool Works;
+    } cases[] = {
+        {TSoftKeyShortcut::Ctrl, Qt::ControlModifier, true},
+        {TSoftKeyShortcut::Ctrl, Qt::NoModifier, false},
+        {TSoftKeyShortcut::Alone, Qt::NoModifier, true},
+        {TSoftKeyShortcut::Alone, Qt::ControlModifier, false},
+        {TSoftKeyShortcut::CtrlShift, Qt::ControlModifier | Qt::ShiftModifier, true},
+        {TSoftKeyShortcut::CtrlShift, Qt::AltModifier, true},
+    };
+    TRunningProgram program;
+    const TVxlButtonBar& stimulus = program.Window.Keys.Bar(u"bbStimulus"_s);
+    for (const auto& c : cases) {
+        program.Main.ViewProperties.SetSoftKeyShortcut(c.Shortcut);
+        program.Window.Keys.Bar(u"bbMain"_s).SetTopmost();
+        QTest::keyClick(program.Window.windowHandle(), Qt::Key_F2, c.Modifiers);
+        EXPECT_EQ(stimulus.IsTopmost(), c.Works);
+    }
 }
 
 TEST(MainWindow, ARemoteClientLocksTheScreen) {

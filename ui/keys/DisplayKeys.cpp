@@ -77,6 +77,8 @@ void AddDisplayKeys(TMainModule& main) {
     keys.HandleClick(u"btMenuBarClick"_s, [&](auto*) { properties.SetHideMenuBar(!properties.HideMenuBar()); });
     keys.HandleClick(u"btKeyboardClick"_s,
                      [&](auto*) { properties.SetUseDigitalPanel(!properties.UseDigitalPanel()); });
+    HandleChoice(keys, u"btSoftKeyShortcutClick"_s,
+                 [&](int tag) { properties.SetSoftKeyShortcut(static_cast<TSoftKeyShortcut>(tag)); });
     keys.HandleClick(u"btInverseColorClick"_s, [&](auto*) { properties.SetInverseColor(!properties.InverseColor()); });
     keys.HandleClick(u"btMeasCaptionClick"_s, [=](auto*) { view().SetShowCaption(!view().Settings().ShowCaption); });
     keys.HandleClick(u"btFrequencyLabelClick"_s,
@@ -123,6 +125,7 @@ void AddDisplayKeys(TMainModule& main) {
         show.Mark(u"btFullScreen"_s, properties.FullScreen());
         show.Mark(u"btMenuBar"_s, !properties.HideMenuBar());
         show.Mark(u"btKeyboard"_s, properties.UseDigitalPanel());
+        show.Choice(properties.SoftKeyShortcut(), {u"bbSoftKeyShortcut"_s});
         show.Mark(u"btInverseColor"_s, properties.InverseColor());
         show.OnOff(u"btFrequencyLabel"_s, !properties.Flags.DisableFrequencyLabel);
         show.OnOff(u"btFixedGrid"_s, properties.Flags.FixedGrid);
