@@ -49,3 +49,12 @@ int Port(int n, int count) {
 int OffsetPort(int n) {
     return IndexBelow(2, n, 221, u"Invalid port index");
 }
+
+TCalStd& Standard(const TCalKitsModule& kits, int n) {
+    const int index = IndexBelow(KitStandardCount, n, 114, u"Header suffix out of range");
+    return *kits.Kits.ActiveKit().Standard(static_cast<TKitStandard>(index));
+}
+
+int KitSlot(const TCalKitsModule& kits, int n) {
+    return IndexBelow(kits.Kits.Count(), n, 114, u"Header suffix out of range");
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/CalKits.h"
 #include "traces/Channels.h"
 #include "traces/Marker.h"
 #include "traces/Measurement.h"
@@ -19,3 +20,6 @@ TMarker& ActiveMarker(const TMeasurement& trace);        // 204: the trace has n
 // Ports as the model counts them, from 0.
 int Port(int n, int count);  // 114
 int OffsetPort(int n);       // 221: the frequency offset has two ports
+
+TCalStd& Standard(const TCalKitsModule& kits, int n);  // 114: short, open, load and thru of the active kit
+int KitSlot(const TCalKitsModule& kits, int n);        // 114

@@ -1,4 +1,5 @@
 #include "commands/Files.h"
+#include "commands/Kits.h"
 
 #include "commands/Program.h"
 #include "instrument/Instrument.h"
@@ -126,8 +127,12 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:LOAD:SNP:TRACe#:MEMory", {String}, LoadMemoryFile},
     {"MMEMory:STORe:SNP:UNIT", {Word(Units)}, Choose<&TTouchstoneOptions::TouchUnit>},
     {"MMEMory:STORe:SNP:UNIT?", {}, AnswerChoice<&TTouchstoneOptions::TouchUnit, Units>},
-    {"MMEMory:LOAD:CKIT#", {String}},
-    {"MMEMory:STORe:CKIT#", {String}},
+    {"MMEMory:LOAD:CKIT#",
+     {String},
+     [](auto& session) { ImportKit(KitsOf(session), session.Suffix(), session.ParamString()); }},
+    {"MMEMory:STORe:CKIT#",
+     {String},
+     [](auto& session) { ExportKit(KitsOf(session), session.Suffix(), session.ParamString()); }},
     {"MMEMory:LOAD:CBList",
      {String},
      OfProgram<[](TMainModule& main, const QString& name) { main.Cables.LoadListFile(name); }>},

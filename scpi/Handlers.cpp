@@ -39,6 +39,10 @@ TScanner& ScannerOf(TDeviceFunctions& session) {
     return ProgramOf(session).ScannerModule.Scanner;
 }
 
+TCalKitsModule& KitsOf(TDeviceFunctions& session) {
+    return ProgramOf(session).CalKitsModule;
+}
+
 void Refuse(TDeviceFunctions&) {
     throw TAbortError(200, QStringLiteral("Execution error"));
 }

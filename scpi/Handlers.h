@@ -33,6 +33,7 @@ TRangePort PortOf(TDeviceFunctions& session);
 // What there is one of, whatever the header says.
 TMainModule& ProgramOf(TDeviceFunctions& session);
 TScanner& ScannerOf(TDeviceFunctions& session);
+TCalKitsModule& KitsOf(TDeviceFunctions& session);
 
 // An answer that is sent as text even to clients that want their data binary.
 template <class T>

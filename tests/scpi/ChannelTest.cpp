@@ -63,6 +63,30 @@ TEST(Channel, Corrections) {
     });
 }
 
+TEST(Channel, CalibrationKits) {
+    CheckMeasured({
+        {"SENS:CORR:COLL:CKIT?;CKIT 9;CKIT?;CKIT:LAB?;:SENS:CORR:IMP?;:SENS:CORR:COLL:CKIT 99;CKIT 0;CKIT 29;CKIT?",
+         {"1", "9", "85036B/E -F-", "75", "9"}},
+        {"SENS9:CORR:COLL:CKIT:LAB 'X';:SENS:CORR:COLL:CKIT:LAB?;RES;LAB?", {"X", "Not def 50 Ohm"}},
+        {"SENS9:CORR:COLL:CKIT:LAB?", {}, "201"},
+        {"SENS:CORR:COLL:CKIT:ORD:LOAD?;OPEN?;SHOR?;THRU? 1,2;THRU 1,2,4", {}, "-109"},
+        {"SENS:CORR:COLL:CKIT:ORD:LOAD? 1;OPEN? 1;SHOR? 1;THRU? 1,2;THRU 1,2,4", {"3", "2", "1", "4"}},
+        {"SENS:CORR:COLL:CKIT:STAN2:C0 50;C0?;C3 -0.5;C3?;L1 2;L1?;DEL 30 PS;DEL?;LOSS 2.2E9;LOSS?",
+         {"50", "-0.5", "2", "3E-11", "2.2E9"}},
+        {"SENS:CORR:COLL:CKIT:STAN1:Z0 0;Z0?;FMIN 1 GHZ;FMIN?;FMAX 2 GHZ;FMAX?;HWR 0.4;HWR?;MEDI?;MEDI WAVE;MEDI?;ARB "
+         "7;"
+         "ARB?",
+         {"1E-3", "1E9", "2E9", "0.4", "COAX", "WAVE", "0"}},
+        {"SENS:CORR:COLL:CKIT:STAN3:TYPE NONE;TYPE?;TYPE SHOR;TYPE?;LAB 'mine';LAB?", {"DATA", "SHORt", "mine"}},
+        {"SENS:CORR:COLL:CKIT:STAN5:C0 1", {}, "-114"},
+        {"SENS:CORR:COLL:CKIT:STAN4:DEL 1 NS;:MMEM:STOR:CKIT1 'kit';:MMEM:LOAD:CKIT30 'kit';:SENS:CORR:COLL:CKIT 30;"
+         "CKIT:STAN4:DEL?",
+         {"1E-9"}},
+        {"MMEM:LOAD:CKIT2 'missing'", {}, "-200"},
+        {"MMEM:STOR:CKIT51 'kit'", {}, "-114"},
+    });
+}
+
 TEST(Channel, Cables) {
     WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("lab.cbl"),
                    "[CableList]\nCount=2\n[Cable2]\nType=Mine\nLoss=2\n");

@@ -22,8 +22,6 @@ constexpr std::string_view Missing[] = {
     "HCOPy[:IMMediate]",
     "MMEMory:LOAD:CHANnel#",
     "MMEMory:STORe:CHANnel#",
-    "MMEMory:LOAD:CKIT",
-    "MMEMory:STORe:CKIT",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

@@ -1,0 +1,29 @@
+#include "commands/Kits.h"
+
+#include "commands/Select.h"
+#include "foundation/Errors.h"
+
+namespace {
+
+double UnitOf(TStdTerm term) {
+    const bool si = term == &TCalStdValues::OffsetDelay || term == &TCalStdValues::OffsetLoss;
+    return si ? 1 : InfoOf(term).EntryUnit;
+}
+
+}  // namespace
+
+double KitTerm(const TCalStd& standard, TStdTerm term) {
+    return standard.Value().*term / UnitOf(term);
+}
+
+void SetKitTerm(TCalStd& standard, TStdTerm term, double value) {
+    standard.SetTerm(term, value * UnitOf(term));
+}
+
+void ImportKit(TCalKitsModule& kits, int n, const QString& name) {
+    if (!kits.Kits.ImportKit(KitSlot(kits, n), name)) throw TAbortError(200, QStringLiteral("Execution error"));
+}
+
+void ExportKit(const TCalKitsModule& kits, int n, const QString& name) {
+    kits.Kits.ExportKit(KitSlot(kits, n), name);
+}
