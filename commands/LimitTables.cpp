@@ -1,6 +1,5 @@
 #include "commands/LimitTables.h"
 
-#include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -30,25 +29,16 @@ void SetRows(TMeasurement& trace, TTable& table, std::span<const double> numbers
     const size_t count = (numbers.size() - 1) / width;
     if (std::trunc(numbers[0]) != static_cast<double>(count)) throw InvalidData();
 
-    TRangeView& view = trace.View();
-    bool good = true;
-    {
-        const auto restore = qScopeGuard([&view, change = view.OnChange.Take(), redraw = view.OnRedraw.Take()] {
-            view.OnChange.Restore(change);
-            view.OnRedraw.Restore(redraw);
-        });
-        table.Clear();
-        for (size_t i = 0; good && i < count; ++i) {
-            const int row = static_cast<int>(i);
-            const std::span<const double> values = numbers.subspan(1 + i * width, width);
-            const int type = ToInt(values[0]);
-            table.AddSegment(row);
-            good = !std::isnan(values[0]) && type >= 0 && type <= lastType;
-            if (good) set(row, type, values.subspan(1));
-        }
+    const TViewUpdate update(trace.View());
+    table.Clear();
+    for (size_t i = 0; i < count; ++i) {
+        const int row = static_cast<int>(i);
+        const std::span<const double> values = numbers.subspan(1 + i * width, width);
+        const int type = ToInt(values[0]);
+        table.AddSegment(row);
+        if (std::isnan(values[0]) || type < 0 || type > lastType) throw InvalidData();
+        set(row, type, values.subspan(1));
     }
-    view.Changed();
-    if (!good) throw InvalidData();
 }
 
 // For each point the last row of one type that spans it, or -1.

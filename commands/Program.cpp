@@ -33,21 +33,14 @@ TFailures FailuresOf(const TChannels& channels) {
 }  // namespace
 
 TProgram::TProgram(TMainModule& main) : Main(main) {
-    TScanner& scanner = Main.ScannerModule.Scanner;
-    scanner.OnStateChange.Set([this, &scanner] {
+    const TScanner& scanner = Main.ScannerModule.Scanner;
+    FListeners += scanner.OnStateChange.Listen([this, &scanner] {
         const TScannerState state = scanner.State();
         Status.UpdateOperationStatus(state == TScannerState::Wait, state == TScannerState::Meas);
     });
-    scanner.OnSweepStart.Set([this] { Status.NotifySweepStart(); });
-    scanner.OnSweepComplete.Set([this] {
+    FListeners += scanner.OnSweepStart.Listen([this] { Status.NotifySweepStart(); });
+    FListeners += scanner.OnSweepComplete.Listen([this] {
         const TFailures failures = FailuresOf(Main.Channels);
         Status.UpdateLimitStatus(failures.Limit, failures.Ripple);
     });
-}
-
-TProgram::~TProgram() {
-    TScanner& scanner = Main.ScannerModule.Scanner;
-    scanner.OnStateChange.Clear();
-    scanner.OnSweepStart.Clear();
-    scanner.OnSweepComplete.Clear();
 }

@@ -8,11 +8,13 @@ struct TMainModule;
 // the sweep. Made after the main module, gone before it.
 struct TProgram {
     explicit TProgram(TMainModule& main);
-    ~TProgram();
     TProgram(const TProgram&) = delete;
     TProgram& operator=(const TProgram&) = delete;
 
     TMainModule& Main;
     TStatusTree Status;
     bool LoadSnpFrequency = false;  // a channel that is given a network also takes over its frequencies
+
+private:
+    TListeners FListeners;
 };

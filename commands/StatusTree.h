@@ -5,6 +5,7 @@
 #include <span>
 
 #include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // One status register: a condition, the changes of it that were latched, and a summary of those that are enabled.
 class TSCPIRegisters {
@@ -23,7 +24,7 @@ public:
     void SetNegativeTransition(uint16_t mask) noexcept { FNegativeTransition = mask; }
     void SetCondition(uint16_t bits);
 
-    TEvent<bool> OnSummary;  // the summary changed
+    TSlot<bool> OnSummary;  // the summary changed
 
 private:
     uint16_t FEnable = 0;

@@ -5,7 +5,7 @@
 #include <QTableView>
 #include <functional>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // A table of texts with a title row and a title column. It never edits by itself: the frame around it opens an editor
 // on the current cell when it is clicked or typed on. Cells are addressed (column, row) from 0, title cells included.
@@ -17,10 +17,10 @@ public:
     explicit TEmiStringGrid(QWidget* parent = nullptr);
 
     // A click on a data cell, or the keyboard, has set the current cell; a click fires also when it was current before.
-    TEvent<> OnClick;
-    TEvent<> OnDblClick;
+    TSlot<> OnClick;
+    TSlot<> OnDblClick;
     // Every typed character, and Enter as 13. An editor that is opened here on a digit, "-", "." or "," starts with it.
-    TEvent<QChar> OnKeyPress;
+    TSlot<QChar> OnKeyPress;
 
     // For long tables: the texts of the data cells, and of row titles that were not set, asked for only when they are
     // painted.

@@ -3,7 +3,7 @@
 #include <QColor>
 #include <QPushButton>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // The push button of the small forms.
 class TLbButton : public QPushButton {
@@ -11,7 +11,7 @@ class TLbButton : public QPushButton {
 public:
     explicit TLbButton(const QString& caption, QWidget* parent = nullptr);
 
-    TEvent<> OnClick;
+    TSlot<> OnClick;
 
     void SetCaption(const QString& caption) { setText(caption); }
     void SetColor(const QColor& color);

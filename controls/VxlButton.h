@@ -1,7 +1,7 @@
 #pragma once
 
 #include "controls/SoftKey.h"
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // The top key of a bar: names the bar and leads back. It takes the keyboard for the whole bar.
 class TVxlButton : public TSoftKey {
@@ -9,7 +9,7 @@ class TVxlButton : public TSoftKey {
 public:
     explicit TVxlButton(TVxlButtonBar* bar);
 
-    TEvent<> OnClick;  // before the return
+    TSlot<> OnClick;  // before the return
 
 protected:
     void Press() override;

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 class QKeyEvent;
 class TVxlButton;
@@ -19,8 +19,8 @@ public:
 
     // The bar became, or ceased to be, topmost. The hidden bar's event comes first: some bars share a table below the
     // charts.
-    TEvent<> OnShow;
-    TEvent<> OnHide;
+    TSlot<> OnShow;
+    TSlot<> OnHide;
 
     // Caption, value and return link of the bar.
     TVxlButton& TopButton() const noexcept { return *FTopButton; }

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "controls/SoftKey.h"
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // Separator lines at the edges of a key.
 enum TBreak { btNone, btTop, btBottom, btBoth };
@@ -21,7 +21,7 @@ public:
     explicit TVxlSpeedButton(QWidget* parent = nullptr);
 
     // The key is the argument. The link is read afterwards, so that the handler may change it.
-    TEvent<TVxlSpeedButton*> OnClick;
+    TSlot<TVxlSpeedButton*> OnClick;
 
     TVxlButtonBar* Bar() const noexcept { return FBar; }
     int Tag() const noexcept { return FTag; }

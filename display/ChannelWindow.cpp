@@ -27,18 +27,12 @@ TChannelWindow::TChannelWindow(TRangeView& view, TViewProperties& properties, QW
 
     FUpdateWatchDog.setSingleShot(true);
     connect(&FUpdateWatchDog, &QTimer::timeout, this, &TChannelWindow::Redraw);
-    view.OnRedraw.Set([this] { RequestRedraw(); });
-    view.OnRepaintNow.Set([this] {
+    FListeners += view.OnRedraw.Listen([this] { RequestRedraw(); });
+    FListeners += view.OnRepaintNow.Listen([this] {
         if (isVisible()) FDrawingPlane->RepaintNow();
     });
-    view.OnEditMarker.Set(
+    FListeners += view.OnEditMarker.Listen(
         [this](TMeasurement& trace, TMarker* marker) { FDrawingPlane->EditMarkerStimulus(trace, marker); });
-}
-
-TChannelWindow::~TChannelWindow() {
-    FView.OnRedraw.Clear();
-    FView.OnRepaintNow.Clear();
-    FView.OnEditMarker.Clear();
 }
 
 void TChannelWindow::SetActiveFrame(bool active) {

@@ -20,7 +20,6 @@ class TChannelWindow : public QFrame {
     Q_OBJECT
 public:
     TChannelWindow(TRangeView& view, TViewProperties& properties, QWidget* parent = nullptr);
-    ~TChannelWindow() override;
 
     TRangeView& View() const noexcept { return FView; }
     TViewProperties& Properties() const noexcept { return FProperties; }
@@ -39,6 +38,7 @@ private:
     void Redraw();
 
     TRangeView& FView;
+    TListeners FListeners;
     TViewProperties& FProperties;
     TBorder* FBorder1;
     TBorder* FBorder2;

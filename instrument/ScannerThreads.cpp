@@ -140,7 +140,7 @@ public:
     // What came, or what was sent; none when it failed.
     QCoro::Task<std::optional<QByteArray>> VendorRequest(uint8_t request, uint16_t value, uint16_t index, bool in,
                                                          QByteArray data);
-    void Fire(TEvent<> TScannerThreads::*event);
+    void Fire(TSlot<> TScannerThreads::*event);
 
     TScannerThreads* Owner;
     TDevice& Device;  // gone when Owner is
@@ -159,7 +159,7 @@ private:
     int FLastAttempt = 0;
 };
 
-void TScannerThreads::TState::Fire(TEvent<> TScannerThreads::*event) {
+void TScannerThreads::TState::Fire(TSlot<> TScannerThreads::*event) {
     if (Owner) GuardedEvent([&] { (Owner->*event)(); });
 }
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 #include "instrument/Frames.h"
 #include "instrument/UsbIo.h"
 
@@ -27,12 +27,12 @@ public:
     TScannerThreads(const TScannerThreads&) = delete;
     TScannerThreads& operator=(const TScannerThreads&) = delete;
 
-    TEvent<> OnDeviceSelected;  // a running analyzer of the configured model was chosen; the threads start next
-    TEvent<> OnConnected;       // frames can be sent
-    TEvent<> OnModelChanged;    // the analyzer is of another model, and TDevice::ModelIndex set to it; no connection
-    TEvent<> OnDisconnected;    // after Disconnect(), a failed transfer or the loss of the device
-    TEvent<> OnData;            // answers came while there were none
-    TEvent<> OnDevicesChanged;  // a USB device came that is not our analyzer, or one went
+    TSlot<> OnDeviceSelected;  // a running analyzer of the configured model was chosen; the threads start next
+    TSlot<> OnConnected;       // frames can be sent
+    TSlot<> OnModelChanged;    // the analyzer is of another model, and TDevice::ModelIndex set to it; no connection
+    TSlot<> OnDisconnected;    // after Disconnect(), a failed transfer or the loss of the device
+    TSlot<> OnData;            // answers came while there were none
+    TSlot<> OnDevicesChanged;  // a USB device came that is not our analyzer, or one went
 
     // Finds an analyzer and connects to it, or loads the firmware of one that has none yet. False when connected or
     // connecting already, and when nothing was found. Later arrivals of devices try again by themselves.

@@ -12,6 +12,7 @@
 
 #include "foundation/Event.h"
 #include "foundation/FObject.h"
+#include "foundation/Slot.h"
 #include "instrument/Device.h"
 #include "model/CalKits.h"
 #include "model/CalRange.h"
@@ -58,8 +59,8 @@ public:
     TEvent<> OnRestart;  // the measured data are no longer valid
     // There is a new list, without user calibration and power correction. The handler gives them to it, with
     // BuildCalRange and BuildPowerAdjust, and changes no setting.
-    TEvent<> OnPointsBuilt;
-    TEvent<> OnPointDone;    // the results of CurrentPoint are final
+    TSlot<> OnPointsBuilt;
+    TSlot<> OnPointDone;     // the results of CurrentPoint are final
     TEvent<> OnSweepDone;    // those of all points; never before all have been measured
     TEvent<> OnDataUpdated;  // results have changed without OnPointDone for each, or a batch of answers is in
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <span>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 // The TCP connection to a client. Unlike Qt's socket it reads only what it is asked for, so that a client that sends
 // too much waits itself; and a client that has ended its own sending still gets all its answers, as a shell script
@@ -41,8 +41,8 @@ public:
     bool PeerHasLeft() const;
 
     // Their handlers may destroy the connection.
-    TEvent<> OnReadable;
-    TEvent<> OnWritten;
+    TSlot<> OnReadable;
+    TSlot<> OnWritten;
 
 private:
     // It may be deleted by its own signal.

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 class TDeviceFunctions;
 struct TProgram;
@@ -26,9 +26,9 @@ public:
     std::span<const std::shared_ptr<TDeviceFunctions>> Sessions() const noexcept { return FSessions; }
 
 private:
-    class TListener : public QTcpServer {
+    class TServer : public QTcpServer {
     public:
-        TEvent<int> OnConnect;
+        TSlot<int> OnConnect;
 
     private:
         void incomingConnection(qintptr socket) override { OnConnect(static_cast<int>(socket)); }
@@ -39,5 +39,5 @@ private:
 
     TProgram& FProgram;
     std::vector<std::shared_ptr<TDeviceFunctions>> FSessions;
-    TListener FServer;
+    TServer FServer;
 };

@@ -25,24 +25,21 @@ uint16_t ValidPort(int port) {
 }  // namespace
 
 TGPIB::TGPIB(TProgram& program) : FProgram(program) {
-    FProgram.Status.OnStatusBits.Set([this](uint8_t bits, bool set) {
+    const TStatusTree& status = FProgram.Status;
+    const auto forEachSession = [this](void (TDeviceFunctions::*work)()) {
+        return [this, work] { ForEachSession([work](TDeviceFunctions& session) { (session.*work)(); }); };
+    };
+    FListeners += status.OnStatusBits.Listen([this](uint8_t bits, bool set) {
         ForEachSession([=](TDeviceFunctions& session) { session.SetStatusByteBits(bits, set); });
     });
-    FProgram.Status.OnSweepComplete.Set(
-        [this] { ForEachSession([](TDeviceFunctions& session) { session.CompletePendingOperation(); }); });
-    FProgram.Status.OnSweepStart.Set(
-        [this] { ForEachSession([](TDeviceFunctions& session) { session.InterruptPendingOperation(); }); });
-    FProgram.Status.OnStateChange.Set(
-        [this] { ForEachSession([](TDeviceFunctions& session) { session.OnScannerStateChange(); }); });
+    FListeners += status.OnSweepComplete.Listen(forEachSession(&TDeviceFunctions::CompletePendingOperation));
+    FListeners += status.OnSweepStart.Listen(forEachSession(&TDeviceFunctions::InterruptPendingOperation));
+    FListeners += status.OnStateChange.Listen(forEachSession(&TDeviceFunctions::OnScannerStateChange));
     FProgram.Main.RemoteServer = this;
 }
 
 TGPIB::~TGPIB() {
     FProgram.Main.RemoteServer = nullptr;
-    FProgram.Status.OnStateChange.Clear();
-    FProgram.Status.OnStatusBits.Clear();
-    FProgram.Status.OnSweepComplete.Clear();
-    FProgram.Status.OnSweepStart.Clear();
 }
 
 template <class F>

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "foundation/Event.h"
 #include "scpi/DeviceFramework.h"
 #include "ui/RemoteServer.h"
 
@@ -31,4 +32,5 @@ private:
     uint16_t FSocketPort = 5025;
     bool FEnabled = false;
     std::unique_ptr<TDeviceFramework> FListener;
+    TListeners FListeners;
 };

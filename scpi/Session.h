@@ -116,7 +116,7 @@ public:
     // Ends all that waits here, and forgets what the client sent.
     void Close();
 
-    TEvent<> OnEnd;  // the client has left and nothing is left to do for it
+    TSlot<> OnEnd;  // the client has left and nothing is left to do for it
 
 private:
     void OnClientRead();

@@ -13,6 +13,7 @@
 
 #include "foundation/Event.h"
 #include "foundation/FObject.h"
+#include "foundation/Slot.h"
 #include "foundation/Waits.h"
 #include "instrument/Frames.h"
 #include "instrument/ScannerThreads.h"
@@ -215,7 +216,7 @@ public:
     TEvent<> OnStateEvent;     // for automation clients, after OnStateChange
     TEvent<> OnSweepComplete;  // a sweep has ended, before OnSweepDone
     // The same; the handler starts the next sweep. Procedures that measure take it out and put it back.
-    TEvent<> OnSweepDone;
+    TSlot<> OnSweepDone;
 
     void Remove(TFObject* item) noexcept override;
 
@@ -263,6 +264,7 @@ private:
     QCoro::Task<> ReadUsbIdentity();
 
     TScannerModule& FModule;
+    TListeners FInstrumentListeners;
     std::unique_ptr<TScannerThreads> FLink;
     bool FConnected = false;
     int FConnectionNumber = 0;

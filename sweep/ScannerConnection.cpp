@@ -30,11 +30,11 @@ TFamilyDriver& TScannerModule::Driver() const noexcept {
 
 TScanner::TScanner(TScannerModule& module) : TFContainer(false), Services(&NoServices), FModule(module) {
     TInstrument& instrument = module.Instrument;
-    instrument.Device.OnConnectWanted.Set([this] {
+    FInstrumentListeners += instrument.Device.OnConnectWanted.Listen([this] {
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
-    instrument.SyntZM4800.OnSettingsApplied.Set([this](bool restart) {
+    FInstrumentListeners += instrument.SyntZM4800.OnSettingsApplied.Listen([this](bool restart) {
         if (restart) StopSweep();
         RebuildAll();
         if (restart) StartSweep(0);
@@ -42,9 +42,6 @@ TScanner::TScanner(TScannerModule& module) : TFContainer(false), Services(&NoSer
 }
 
 TScanner::~TScanner() {
-    TInstrument& instrument = FModule.Instrument;
-    instrument.Device.OnConnectWanted.Clear();
-    instrument.SyntZM4800.OnSettingsApplied.Clear();
     Clear();
 }
 

@@ -25,7 +25,7 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
 
     struct TCleanUp {
         TSweepWait& Wait;
-        TEvent<>::TSaved Handler;
+        TSlot<>::TSaved Handler;
         bool Quiet;
         ~TCleanUp() {
             Wait.FModule.Scanner.OnSweepDone.Restore(std::move(Handler));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/Errors.h"
 #include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
@@ -36,11 +37,11 @@ TRangeView::TRangeView(TChannels& channels, int index)
       FIndex(index),
       FRange(New<TRange>(&Scanner(), channels.ScannerModule.CalKitsModule)),
       FTraceList(std::make_unique<TMeasureList>(*this)) {
-    FRange->OnRestart.Set([this] { OnRangeChanged(); });
     FRange->OnPointsBuilt.Set([this] { FRange->BuildPowerAdjust(FPowerAdjust); });
     FRange->OnPointDone.Set([this] { OnVVMData(); });
-    FRange->OnSweepDone.Set([this] { OnRangeSweepDone(); });
-    FRange->OnDataUpdated.Set([this] { OnRangeDataUpdated(); });
+    FRangeListeners += FRange->OnRestart.Listen([this] { OnRangeChanged(); });
+    FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
+    FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
     if (IsFourPort())
         FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
     else
@@ -58,8 +59,18 @@ bool TRangeView::IsFourPort() const noexcept {
 }
 
 void TRangeView::Changed() {
+    if (FUpdateCount > 0) return;
     OnRedraw();
     OnChange();
+}
+
+void TRangeView::EndUpdate() {
+    if (FUpdateCount == 0 || --FUpdateCount > 0) return;
+    Changed();
+}
+
+TViewUpdate::~TViewUpdate() {
+    GuardedEvent([this] { FView.EndUpdate(); });
 }
 
 void TRangeView::EditActiveMarker() {
@@ -78,7 +89,7 @@ void TRangeView::UpdateSourcePorts() {
 // ---- What the range tells
 
 void TRangeView::OnRangeChanged() {
-    FollowRange(true);
+    if (!FRecalling) FollowRange(true);
 }
 
 void TRangeView::ApplyRecalledState() {

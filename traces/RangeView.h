@@ -46,6 +46,9 @@ public:
     void RequestRedraw() { OnRedraw(); }
     // What every setter of the channel, its traces, markers and tests ends with: a repaint and OnChange.
     void Changed();
+    // Between the two, which nest, Changed waits. Better use TViewUpdate.
+    void BeginUpdate() noexcept { ++FUpdateCount; }
+    void EndUpdate();
     void UpdateImmediate() { OnRepaintNow(); }
     void EditActiveMarker();
     void RecalculateTraces();
@@ -145,6 +148,9 @@ private:
     const int FIndex;
     TChannelSettings FSettings;
     std::unique_ptr<TRange> FRange;
+    TListeners FRangeListeners;
+    bool FRecalling = false;  // a state is being read: the range restarts nothing
+    int FUpdateCount = 0;
     TPowerAdjust FPowerAdjust;
     std::unique_ptr<TMeasureList> FTraceList;
     std::array<TSubView, 8> FSubViews;
@@ -154,4 +160,16 @@ private:
     TComplex FVVMReading{1e-9, 1e-9};
     TComplex FVVMReference;
     TComplexVector FVVMTable;
+};
+
+// Makes one change of many while it lives.
+class TViewUpdate {
+public:
+    explicit TViewUpdate(TRangeView& view) noexcept : FView(view) { view.BeginUpdate(); }
+    ~TViewUpdate();
+    TViewUpdate(const TViewUpdate&) = delete;
+    TViewUpdate& operator=(const TViewUpdate&) = delete;
+
+private:
+    TRangeView& FView;
 };

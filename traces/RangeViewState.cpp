@@ -1,3 +1,4 @@
+#include <QScopedValueRollback>
 #include <algorithm>
 
 #include "foundation/FastIni.h"
@@ -53,19 +54,6 @@ void ForEachSetting(TSettings& s, F visit) {
     visit(QStringLiteral("VVMFormat"), s.VVMFormat, def.VVMFormat, TBounds{0, 3});
 }
 
-// While a state is read, the range restarts nothing.
-class TQuietRange {
-public:
-    explicit TQuietRange(TRange& range) noexcept : FRange(range), FRestart(range.OnRestart.Take()) {}
-    ~TQuietRange() { FRange.OnRestart.Restore(std::move(FRestart)); }
-    TQuietRange(const TQuietRange&) = delete;
-    TQuietRange& operator=(const TQuietRange&) = delete;
-
-private:
-    TRange& FRange;
-    TEvent<>::TSaved FRestart;
-};
-
 }  // namespace
 
 void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const {
@@ -88,7 +76,7 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
 }
 
 void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain) {
-    const TQuietRange quiet(*FRange);
+    const QScopedValueRollback recalling(FRecalling, true);
     ForEachSetting(FSettings, TSettingReader{ini, section});
     FSettings.Divisions = FSettings.Divisions / 2 * 2;
 

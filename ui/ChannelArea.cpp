@@ -44,21 +44,21 @@ void TMainFrm::CreateChannelWindows() {
     for (int i = 0; i < MaxChannelCount; ++i) {
         auto* const window = new TChannelWindow(*FMain.Channels.ChannelView(i), FMain.ViewProperties, plGraphArea);
         window->hide();
-        window->OnMouseDown.Set([this, i] { OnChannelMouseDown(i); });
-        window->OnDblClick.Set([this, i] { OnChannelDblClick(i); });
+        FListeners += window->OnMouseDown.Listen([this, i] { OnChannelMouseDown(i); });
+        FListeners += window->OnDblClick.Listen([this, i] { OnChannelDblClick(i); });
         // The bar brings its table with it.
-        window->OnShowSegmentTable.Set([this] { Keys.Bar(SegmentBar).SetTopmost(); });
-        window->OnHideSegmentTable.Set([this] {
+        FListeners += window->OnShowSegmentTable.Listen([this] { Keys.Bar(SegmentBar).SetTopmost(); });
+        FListeners += window->OnHideSegmentTable.Listen([this] {
             if (Keys.Bar(SegmentBar).IsTopmost()) Keys.Bar(SegmentBar).Return();
         });
         window->EditingAllowed = [this] { return FRemoteState == TRemoteState::Local; };
         FChannelWindows[static_cast<size_t>(i)] = window;
     }
-    FMain.Channels.OnLayoutChange.Set([this] {
+    FListeners += FMain.Channels.OnLayoutChange.Listen([this] {
         OnGraphAreaResize();
         FMain.KeyRefresh.RequestViewRefresh();
     });
-    FMain.Channels.OnActiveChange.Set([this] { ShowActiveChannel(); });
+    FListeners += FMain.Channels.OnActiveChange.Listen([this] { ShowActiveChannel(); });
     OnGraphAreaResize();
     ShowActiveChannel();
 }

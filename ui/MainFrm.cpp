@@ -80,8 +80,6 @@ TMainFrm::TMainFrm(TMainModule& main) : FMain(main) {
 }
 
 TMainFrm::~TMainFrm() {
-    FMain.Channels.OnLayoutChange.Clear();
-    FMain.Channels.OnActiveChange.Clear();
     FMain.ViewProperties.DrawingAllowed = {};
 }
 

@@ -92,6 +92,7 @@ private:
     TMainModule& FMain;
     QSplitter* CellarSplitter;
     std::array<TChannelWindow*, MaxChannelCount> FChannelWindows{};
+    TListeners FListeners;
     TRemoteState FRemoteState = TRemoteState::Local;
     bool FFullScreen = false;  // as wanted; without a window manager Qt does not know
     QTimer FBoundsTimer;       // after a change of it

@@ -115,60 +115,47 @@ void TProgramRun::ConnectEvents() {
     TScanner& scanner = FMain.ScannerModule.Scanner;
     TInstrumentStatus& status = FMain.InstrumentStatus;
     TKeyRefresh& refresh = FMain.KeyRefresh;
-    scanner.OnReady.Set([&status] { status.OnScannerReady(); });
-    scanner.OnNotReady.Set([&status] { status.OnScannerNotReady(); });
-    scanner.OnLoading.Set([&status] { status.OnScannerLoading(); });
+    FListeners += scanner.OnReady.Listen([&status] { status.OnScannerReady(); });
+    FListeners += scanner.OnNotReady.Listen([&status] { status.OnScannerNotReady(); });
+    FListeners += scanner.OnLoading.Listen([&status] { status.OnScannerLoading(); });
     scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
-    scanner.OnOverload.Set([&status] { status.OnOverload(); });
-    scanner.OnChange.Set([&refresh] { refresh.RequestScannerRefresh(); });
-    scanner.OnNewHardware.Set([this] { OnNewHardware(); });
+    FListeners += scanner.OnOverload.Listen([&status] { status.OnOverload(); });
+    FListeners += scanner.OnChange.Listen([&refresh] { refresh.RequestScannerRefresh(); });
+    FListeners += scanner.OnNewHardware.Listen([this] { OnNewHardware(); });
 
     TSweepWait& wait = FMain.ScannerModule.Wait;
-    wait.OnProgress.Set([this](const QString& title, int position, int maximum) {
+    FListeners += wait.OnProgress.Listen([this](const QString& title, int position, int maximum) {
         FMain.MainFrm.BottomBar->ShowProgress(title, position, maximum);
     });
-    wait.OnCancelled.Set([] { QApplication::beep(); });
+    FListeners += wait.OnCancelled.Listen([] { QApplication::beep(); });
 
     for (int i = 0; i < MaxChannelCount; ++i) {
         TRangeView& view = *FMain.Channels.ChannelView(i);
-        view.Range().OnChange.Set([&refresh, &view] {
+        FListeners += view.Range().OnChange.Listen([&refresh, &view] {
             refresh.RequestRangeRefresh();
             view.RequestRedraw();  // the strip under the chart shows the stimulus, also while no sweep runs
         });
-        view.OnChange.Set([&refresh] { refresh.RequestViewRefresh(); });
-        view.OnCalibrationChange.Set([&refresh] { refresh.UpdateCalStandardKeys(); });
+        FListeners += view.OnChange.Listen([&refresh] { refresh.RequestViewRefresh(); });
+        FListeners += view.OnCalibrationChange.Listen([&refresh] { refresh.UpdateCalStandardKeys(); });
     }
     refresh.AddScannerSection(7, [&status] { status.ShowSettings(); });
-    FMain.Instrument.SyntZM4800.OnChange.Set([&status, &refresh] {
+    FListeners += FMain.Instrument.SyntZM4800.OnChange.Listen([&status, &refresh] {
         status.ShowSettings();
         refresh.OnSynthZM4800Change();
     });
-    FMain.CalKitsModule.OnChange.Set([&refresh] { refresh.UpdateCalKitKeys(); });
-    FMain.StateFiles.OnChange.Set([&refresh] { refresh.UpdateSystemKeys(); });
-    FMain.ViewProperties.OnChange.Set([this] {
+    FListeners += FMain.CalKitsModule.OnChange.Listen([&refresh] { refresh.UpdateCalKitKeys(); });
+    FListeners += FMain.StateFiles.OnChange.Listen([&refresh] { refresh.UpdateSystemKeys(); });
+    FListeners += FMain.ViewProperties.OnChange.Listen([this] {
         FMain.MainFrm.ApplyDisplaySettings();
         FMain.InstrumentStatus.ShowSettings();
         FMain.KeyRefresh.UpdateDisplayKeys();
     });
-    if (FMain.RemoteServer) FMain.RemoteServer->OnChange.Set([&refresh] { refresh.UpdateGpibKeys(); });
+    if (FMain.RemoteServer) FListeners += FMain.RemoteServer->OnChange.Listen([&refresh] { refresh.UpdateGpibKeys(); });
 }
 
 void TProgramRun::DisconnectEvents() {
-    TScanner& scanner = FMain.ScannerModule.Scanner;
-    for (TEvent<>* const event :
-         {&scanner.OnReady, &scanner.OnNotReady, &scanner.OnLoading, &scanner.OnSweepDone, &scanner.OnOverload,
-          &scanner.OnChange, &scanner.OnNewHardware, &FMain.ScannerModule.Wait.OnCancelled,
-          &FMain.Instrument.SyntZM4800.OnChange, &FMain.CalKitsModule.OnChange, &FMain.StateFiles.OnChange,
-          &FMain.ViewProperties.OnChange})
-        event->Clear();
-    FMain.ScannerModule.Wait.OnProgress.Clear();
-    for (int i = 0; i < MaxChannelCount; ++i) {
-        TRangeView& view = *FMain.Channels.ChannelView(i);
-        view.Range().OnChange.Clear();
-        view.OnChange.Clear();
-        view.OnCalibrationChange.Clear();
-    }
-    if (FMain.RemoteServer) FMain.RemoteServer->OnChange.Clear();
+    FListeners.End();
+    FMain.ScannerModule.Scanner.OnSweepDone.Clear();
 }
 
 // ---- End

@@ -3,6 +3,7 @@
 #include <QCoroTask>
 #include <functional>
 
+#include "foundation/Event.h"
 #include "ui/DemoChoice.h"
 
 struct TMainModule;
@@ -42,6 +43,7 @@ private:
 
     TMainModule& FMain;
     TDemoChoice FDemo;
+    TListeners FListeners;
     bool FServerLoaded = false;
     bool FStateLoaded = false;  // what is set up now is worth keeping
     bool FFinalized = false;

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "controls/Border.h"
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 class QLabel;
 class TGauge;
@@ -20,7 +20,7 @@ public:
     TStatusPanel(const QString& name, QWidget* parent);
 
     QString Text() const;
-    TEvent<> OnClick;
+    TSlot<> OnClick;
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;

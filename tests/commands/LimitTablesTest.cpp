@@ -74,7 +74,7 @@ TEST(LimitTables, ALongTableIsOneChange) {
     std::vector<double> table = {count};
     for (int row = 0; row < count; ++row) table.insert(table.end(), {1, 1e8, 1e9, 0, 0});
     int changes = 0;
-    model.View.OnChange.Set([&changes] { ++changes; });
+    const TListener onChange = model.View.OnChange.Listen([&changes] { ++changes; });
     model.Trace.SetLimitTest(true);
     changes = 0;
     SetLimitTable(model.Trace, table);

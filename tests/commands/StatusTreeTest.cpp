@@ -9,7 +9,7 @@ namespace {
 TEST(StatusTree, AFailedLimitTestRunsUpToTheStatusByte) {
     TStatusTree tree;
     uint8_t statusByte = 0;
-    tree.OnStatusBits.Set([&](uint8_t bits, bool set) {
+    const TListener onStatusBits = tree.OnStatusBits.Listen([&](uint8_t bits, bool set) {
         statusByte = static_cast<uint8_t>(set ? statusByte | bits : statusByte & ~bits);
     });
     tree.LimitChannelRegister(1).SetEnable(8);

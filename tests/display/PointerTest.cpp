@@ -226,8 +226,8 @@ TEST(Pointer, TitleIsEditedWhole) {
 TEST(Pointer, SegmentsAreEditedInTheirTable) {
     TWindow window;
     int shown = 0, hidden = 0;
-    window.Window.OnShowSegmentTable.Set([&shown] { ++shown; });
-    window.Window.OnHideSegmentTable.Set([&hidden] { ++hidden; });
+    const TListener onShowSegmentTable = window.Window.OnShowSegmentTable.Listen([&shown] { ++shown; });
+    const TListener onHideSegmentTable = window.Window.OnHideSegmentTable.Listen([&hidden] { ++hidden; });
     window.Range.SetSweepMode(TSweepMode::SEGM);
     window.Paint();
     window.Click(window.Plane.Zone(TDrawingPlane::ZoneStartValue).Rect);

@@ -20,7 +20,7 @@ struct TViewPropertiesTest : testing::Test {
 TEST_F(TViewPropertiesTest, SettersLimitStoreAndTellOfChangesOnly) {
     TViewProperties properties;
     int changes = 0;
-    properties.OnChange.Set([&changes] { ++changes; });
+    const TListener onChange = properties.OnChange.Listen([&changes] { ++changes; });
     properties.SetFontSize(2);
     EXPECT_EQ(properties.FontSize(), 8);
     properties.SetFontSize(30);

@@ -112,7 +112,7 @@ TEST_F(DeviceSettingsTest, SerialNumberOfTheCommandLineNeedsNoFile) {
 TEST(Device, AsksForAConnectionWhenTheWantedInstrumentIsNotThere) {
     TDevice device;
     int asked = 0;
-    device.OnConnectWanted.Set([&] { ++asked; });
+    const TListener onConnectWanted = device.OnConnectWanted.Listen([&] { ++asked; });
     device.SetAnalyzerSerial(7);  // not connected
     device.ConnectedSerial = 7;
     device.SetAnalyzerSerial(0);  // any is right

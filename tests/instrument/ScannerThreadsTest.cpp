@@ -189,7 +189,7 @@ TEST_F(ScannerThreads, ResynchronisesWithTheDevice) {
 // Whatever a handler does, nothing of the link may run on in the object that is gone.
 TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
     Server.Plug(0);
-    using TEventMember = TEvent<> TLink::*;
+    using TEventMember = TSlot<> TLink::*;
     for (const TEventMember event : {&TLink::OnDeviceSelected, &TLink::OnConnected, &TLink::OnData,
                                      &TLink::OnDisconnected, &TLink::OnModelChanged}) {
         Settings.SetModelIndex(event == &TLink::OnModelChanged ? 3 : 0);

@@ -262,7 +262,8 @@ TEST(TSyntZM4800, GivesUpAtOnceWhereSpurLimitsLeaveNothing) {
 TEST(TSyntZM4800, PlansNothingBeforeItsTablesAreThere) {
     TInstrument instrument(0);
     int applied = 0;
-    instrument.SyntZM4800.OnSettingsApplied.Set([&](bool restart) { applied += restart; });
+    const TListener onSettingsApplied =
+        instrument.SyntZM4800.OnSettingsApplied.Listen([&](bool restart) { applied += restart; });
     EXPECT_FALSE(instrument.SyntZM4800.PlanSignalPoint(100));
     RunTask(instrument.SyntZM4800.BuildTables());
     EXPECT_EQ(applied, 1);
@@ -277,8 +278,8 @@ TEST(TSyntZM4800, FollowsTheReferenceCorrection) {
     TSyntZM4800& synth = ReadyInstrument(0).SyntZM4800;
     const TSettingsGuard guard{synth};
     QStringList events;
-    synth.OnChange.Set([&] { events << QStringLiteral("change"); });
-    synth.OnSettingsApplied.Set(
+    const TListener onChange = synth.OnChange.Listen([&] { events << QStringLiteral("change"); });
+    const TListener onSettingsApplied = synth.OnSettingsApplied.Listen(
         [&](bool restart) { events << (restart ? QStringLiteral("restart") : QStringLiteral("rebuild")); });
     const auto planned = [&](double f) {
         const auto setting = synth.PlanSignalPoint(f);
@@ -308,8 +309,6 @@ TEST(TSyntZM4800, FollowsTheReferenceCorrection) {
     EXPECT_EQ(take(), u"restart change");
     EXPECT_EQ(synth.GetReferenceFrequency(), 20);
     EXPECT_NEAR(planned(123.456789), 123.456789, 1e-6);
-    synth.OnChange.Clear();
-    synth.OnSettingsApplied.Clear();
 }
 
 TEST(TSyntZM4800, ChecksWhatAPersonEnters) {

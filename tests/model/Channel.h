@@ -18,8 +18,8 @@ struct TChannel {
     }
 
     void Listen() {
-        Range->OnChange.Set([this] { ++Changes; });
-        Range->OnRestart.Set([this] { ++Restarts; });
+        FChange = Range->OnChange.Listen([this] { ++Changes; });
+        FRestart = Range->OnRestart.Listen([this] { ++Restarts; });
         Range->OnPointsBuilt.Set([this] { ++Builds; });
     }
 
@@ -30,4 +30,7 @@ struct TChannel {
     int Changes = 0;
     int Restarts = 0;
     int Builds = 0;
+
+private:
+    TListener FChange, FRestart;
 };

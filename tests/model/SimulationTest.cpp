@@ -175,8 +175,8 @@ TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
     TRange& range = *channel.Range;
     int points = 0, sweeps = 0, updates = 0;
     range.OnPointDone.Set([&] { ++points; });
-    range.OnSweepDone.Set([&] { ++sweeps; });
-    range.OnDataUpdated.Set([&] { ++updates; });
+    const TListener onSweepDone = range.OnSweepDone.Listen([&] { ++sweeps; });
+    const TListener onDataUpdated = range.OnDataUpdated.Listen([&] { ++updates; });
     range.FinishPoint(0, 1);
     EXPECT_EQ(range.CurrentPoint, 1);
     range.Busy = true;

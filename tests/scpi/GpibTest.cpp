@@ -28,7 +28,7 @@ protected:
 TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
     TGPIB server(Program);
     int changes = 0;
-    server.OnChange.Set([&] { ++changes; });
+    const TListener onChange = server.OnChange.Listen([&] { ++changes; });
     const uint16_t port = FreePort();
     server.SetSocketPort(port);
     server.SetEnabled(true);

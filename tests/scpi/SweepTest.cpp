@@ -14,7 +14,7 @@ protected:
         Model.Instrument.Device.SetDemoMode(true);
         RunTask(Model.Instrument.SyntZM4800.BuildTables());
         TInstrumentStatus& status = Model.Main.InstrumentStatus;
-        Scanner.OnReady.Set([&status] { status.OnScannerReady(); });
+        FReady = Scanner.OnReady.Listen([&status] { status.OnScannerReady(); });
         Scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
         Scanner.Connect();
         EXPECT_TRUE(WaitUntil([&status] { return status.InstrumentReady(); }));
@@ -22,7 +22,6 @@ protected:
         Server.SetEnabled(true);
     }
     ~Sweep() override {
-        Scanner.OnReady.Clear();
         Scanner.OnSweepDone.Clear();
         Scanner.CloseLink();
     }
@@ -30,6 +29,9 @@ protected:
     TTestProgram Model;
     TScanner& Scanner = Model.Module.Scanner;
     TGPIB Server{Model.Program};
+
+private:
+    TListener FReady;
 };
 
 // Some seconds for a sweep.

@@ -163,7 +163,8 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         int sweeps = 0;
         std::string states;
         scanner.OnSweepDone.Set([&] { ++sweeps; });
-        scanner.OnStateChange.Set([&] { states += scanner.GetStateName().toStdString() + " "; });
+        const TListener onStateChange =
+            scanner.OnStateChange.Listen([&] { states += scanner.GetStateName().toStdString() + " "; });
         scanner.StartSweep(0);
         if (source == TTriggerSource::Bus) {
             EXPECT_EQ(scanner.State(), TScannerState::Wait);
@@ -173,7 +174,6 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         EXPECT_EQ(states, source == TTriggerSource::Int ? "MEAS HOLD " : "WAIT MEAS HOLD ");
         ExpectFilter(range);
         scanner.OnSweepDone.Clear();
-        scanner.OnStateChange.Clear();
     }
 }
 
@@ -183,7 +183,8 @@ TEST_F(DemoSweep, WaitsForTheBusAlthoughAChannelWasAboutToStart) {
     AddChannel();
     scanner.RebuildScanList();
     // The change comes between the end of the first channel and the frames of the second.
-    first.OnSweepDone.Set([&] { CallOnMain([&] { scanner.SetTriggerSource(TTriggerSource::Bus); }); });
+    const TListener onSweepDone =
+        first.OnSweepDone.Listen([&] { CallOnMain([&] { scanner.SetTriggerSource(TTriggerSource::Bus); }); });
     scanner.SetTriggerSource(TTriggerSource::Ext);
     ASSERT_TRUE(WaitUntil([&] { return scanner.TriggerSource() == TTriggerSource::Bus; }));
     EXPECT_FALSE(WaitUntil([&] { return scanner.State() != TScannerState::Wait; }, 100));
@@ -309,7 +310,7 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     int handled = 0;
     scanner.OnSweepDone.Set([&] { ++handled; });
     std::string progress;
-    wait.OnProgress.Set([&](const QString& title, int, int maximum) {
+    const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int, int maximum) {
         progress = title.toStdString() + " " + std::to_string(maximum);
     });
     // A second wait is refused; a setting that somebody changes ends the first one.
@@ -336,7 +337,6 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     EXPECT_TRUE(RunTask(std::move(state)));
     EXPECT_EQ(handled, 1);
     scanner.OnSweepDone.Clear();
-    wait.OnProgress.Clear();
 }
 
 TEST_F(DemoSweep, ReadsThePowerMeterPointByPoint) {

@@ -26,10 +26,9 @@ struct TEngine {
     // Connects and waits until the start-up is through.
     bool Connect() {
         bool ready = false;
-        Scanner.OnReady.Set([&ready] { ready = true; });
+        const TListener onReady = Scanner.OnReady.Listen([&ready] { ready = true; });
         Scanner.Connect();
         const bool connected = WaitUntil([&] { return ready; });
-        Scanner.OnReady.Clear();
         return connected;
     }
 

@@ -42,14 +42,15 @@ int ErrorOf(F action) {
 
 struct Scanner : testing::Test {
     Scanner() {
-        Engine.Scanner.OnOverload.Set([this] { ++Overloads; });
-        Engine.Scanner.OnChange.Set([this] { ++Changes; });
+        Listeners += Engine.Scanner.OnOverload.Listen([this] { ++Overloads; });
+        Listeners += Engine.Scanner.OnChange.Listen([this] { ++Changes; });
     }
 
     TEngine Engine;
     TScanner& Scan = Engine.Scanner;
     int Overloads = 0;
     int Changes = 0;
+    TListeners Listeners;
 };
 
 }  // namespace

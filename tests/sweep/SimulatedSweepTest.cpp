@@ -106,12 +106,12 @@ TEST_F(SimulatedSweep, FindsTheAnalyzerAgainAfterAnInterruption) {
     TRange& range = Engine.AddChannel();
     ASSERT_TRUE(Engine.Connect());
     int lost = 0;
-    Engine.Scanner.OnNotReady.Set([&] { ++lost; });
+    const TListener onNotReady = Engine.Scanner.OnNotReady.Listen([&] { ++lost; });
     Analyzer.UnplugAfterFrames(50);
     Engine.Scanner.StartSweep(0);
     ASSERT_TRUE(WaitUntil([&] { return lost == 1; }));
     bool ready = false;
-    Engine.Scanner.OnReady.Set([&] { ready = true; });
+    const TListener onReady = Engine.Scanner.OnReady.Listen([&] { ready = true; });
     Analyzer.PlugAgain();
     ASSERT_TRUE(WaitUntil([&] { return ready; }));
     Analyzer.Connect(Duts::Short(), 1);

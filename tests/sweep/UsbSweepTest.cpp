@@ -134,10 +134,10 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
     range.OnPointDone.Set([&] {
         if (++measured == 3) restart();
     });
-    range.OnDataUpdated.Set([&] {
+    const TListener onDataUpdated = range.OnDataUpdated.Listen([&] {
         if (measured == 8) restart();
     });
-    range.OnSweepDone.Set([&] { ++sweeps; });
+    const TListener onSweepDone = range.OnSweepDone.Listen([&] { ++sweeps; });
     Scan.OnSweepDone.Set([&] { EXPECT_EQ(measured, 13); });
     Scan.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps > 0 && Scan.State() == TScannerState::Hold; }));
@@ -183,8 +183,8 @@ TEST_F(UsbSweep, StartsUpAnewAfterALossInItsMiddle) {
     QString error;
     SetErrorReporter([&](const QString& text) { error = text; });
     int ready = 0, lost = 0;
-    Scan.OnReady.Set([&] { ++ready; });
-    Scan.OnNotReady.Set([&] { ++lost; });
+    const TListener onReady = Scan.OnReady.Listen([&] { ++ready; });
+    const TListener onNotReady = Scan.OnNotReady.Listen([&] { ++lost; });
 
     Server.Device().SetMemory(4096, "?");  // no serial number there
     Scan.Connect();

@@ -103,8 +103,8 @@ TEST(Channels, AreShownByLayout) {
     EXPECT_EQ(shown(), "012345678/8");
     EXPECT_EQ(model.Module.Scanner.ScanItems().size(), 9u);
     int layouts = 0, actives = 0;
-    channels.OnLayoutChange.Set([&] { ++layouts; });
-    channels.OnActiveChange.Set([&] { ++actives; });
+    const TListener onLayoutChange = channels.OnLayoutChange.Listen([&] { ++layouts; });
+    const TListener onActiveChange = channels.OnActiveChange.Listen([&] { ++actives; });
     channels.SetChannelLayout(5);
     EXPECT_EQ(shown(), "0123/3");
     EXPECT_EQ(model.Module.Scanner.ScanItems().size(), 4u);

@@ -13,7 +13,7 @@ TEST(DemoChannel, ShowsTheBandPassFilter) {
     RunTask(model.Instrument.SyntZM4800.BuildTables());
     TScanner& scanner = model.Module.Scanner;
     bool ready = false;
-    scanner.OnReady.Set([&] { ready = true; });
+    const TListener onReady = scanner.OnReady.Listen([&] { ready = true; });
     scanner.Connect();
     ASSERT_TRUE(WaitUntil([&] { return ready; }));
 

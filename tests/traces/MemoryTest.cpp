@@ -35,7 +35,7 @@ TEST(Memories, AreTakenAndDeleted) {
 
     trace.SetTraceDisplay(TTraceDisplay::Memory);
     int changes = 0;
-    model.View.OnChange.Set([&] { ++changes; });
+    const TListener onChange = model.View.OnChange.Listen([&] { ++changes; });
     memories.DeleteAll();
     EXPECT_EQ(trace.Settings().TraceDisplay, TTraceDisplay::Data);
     EXPECT_GT(changes, 0);

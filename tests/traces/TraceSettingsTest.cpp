@@ -52,7 +52,7 @@ TEST(TraceSettings, IgnoreChoicesThatDoNotExist) {
     TModel model;
     TMeasurement& trace = model.Trace;
     int changes = 0;
-    model.View.OnChange.Set([&] { ++changes; });
+    const TListener onChange = model.View.OnChange.Listen([&] { ++changes; });
     trace.SetFormat(static_cast<TTraceFormat>(16));
     trace.SetFormat(static_cast<TTraceFormat>(-1));
     trace.SetMeasMode(static_cast<TMeasMode>(5), 0, 0);
@@ -152,7 +152,7 @@ TEST(TraceSettings, TimeDomainNeedsALinearSweep) {
     model.Range.SetSweepMode(TSweepMode::LOG);
     EXPECT_FALSE(trace.Settings().EnableTransform || trace.Settings().EnableGating);
     int changes = 0;
-    model.View.OnChange.Set([&] { ++changes; });
+    const TListener onChange = model.View.OnChange.Listen([&] { ++changes; });
     trace.SetTransformOn(true);
     EXPECT_FALSE(trace.Settings().EnableTransform);
     EXPECT_EQ(changes, 0);

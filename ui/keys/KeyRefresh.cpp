@@ -33,8 +33,8 @@ void TKeyRefresh::Request(QTimer& timer) {
 }
 
 void TKeyRefresh::UpdateAllKeys() {
-    for (const TEvent<>* const update : {&UpdateCalKitKeys, &UpdateCalStandardKeys, &UpdateDisplayKeys, &UpdateGpibKeys,
-                                         &UpdateSystemKeys, &OnSynthZM4800Change})
+    for (const TSlot<>* const update : {&UpdateCalKitKeys, &UpdateCalStandardKeys, &UpdateDisplayKeys, &UpdateGpibKeys,
+                                        &UpdateSystemKeys, &OnSynthZM4800Change})
         GuardedEvent([&] { (*update)(); });
     RequestScannerRefresh();
     RequestRangeRefresh();

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "foundation/Event.h"
+#include "foundation/Slot.h"
 
 struct TMainModule;
 
@@ -24,13 +24,13 @@ public:
     void AddRangeSection(int step, std::function<void()> update) { Add(FRangeSections, step, std::move(update)); }
     void AddViewSection(int step, std::function<void()> update) { Add(FViewSections, step, std::move(update)); }
 
-    // What is brought up to date at once. The menus fill these; who changes something fires them.
-    TEvent<> UpdateCalKitKeys;
-    TEvent<> UpdateCalStandardKeys;
-    TEvent<> UpdateDisplayKeys;
-    TEvent<> UpdateGpibKeys;
-    TEvent<> UpdateSystemKeys;
-    TEvent<> OnSynthZM4800Change;  // the reference correction
+    // What is brought up to date at once. The menus fill these; who changes something calls them.
+    TSlot<> UpdateCalKitKeys;
+    TSlot<> UpdateCalStandardKeys;
+    TSlot<> UpdateDisplayKeys;
+    TSlot<> UpdateGpibKeys;
+    TSlot<> UpdateSystemKeys;
+    TSlot<> OnSynthZM4800Change;  // the reference correction
     void UpdateAllKeys();
 
 private:
