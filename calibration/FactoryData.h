@@ -1,30 +1,70 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "model/CalRange.h"
 
-// Level code and attenuator code of a source.
+// What the factory has measured for an instrument of the ZM4800 or the QJ family. Frequencies in MHz, powers in dBm,
+// what a receiver shows in dB.
+
+// What the source is set to for a power. ZM4800: code of the level DAC, 0..4095, and bits of the attenuator. QJ: output
+// power code, 0..31, and attenuator code, 0..127.
 struct TSourceSetting {
-    int Level = 0;       // 0..4095
-    int Attenuator = 0;  // 0..7
+    int Level = 0;
+    int Attenuator = 0;
+
+    bool operator==(const TSourceSetting&) const = default;
 };
 
-// What the factory has measured for the connected instrument. Empty until it has been read: every answer is neutral
-// then.
+// The codes with which a power table of the ZM4800 family is measured: those of the level DAC in rising order, and the
+// attenuator's bits for 0, 8, 16 to 56 dB.
+using TLevelCodes = std::array<int, 11>;
+const TLevelCodes& LevelCodeTable(int modelIndex) noexcept;
+constexpr std::array<int, 8> AttenuatorCodeTable = {0, 4, 1, 5, 2, 6, 3, 7};
+
+struct TPowerCalPoint {
+    float Frequency = 0;
+    // With the middle level code and no attenuation.
+    float Power = 0;
+    float ReceiverLevel = 0;
+    // With each attenuation and each level code.
+    std::array<std::array<float, 11>, 8> StepPower{};
+};
+
+struct TQJv1PowerCalPoint {
+    double Frequency = 0;
+    // With Code.
+    float Power = 0;
+    float ReceiverLevel = 0;
+    // What the receiver shows with the next codes.
+    float UpperLevel = 0;
+    float LowerLevel = 0;
+    float StepSize = 0.25;  // of the attenuator, dB
+    uint8_t Code = 0;
+    uint8_t UpperCode = 0;
+    uint8_t LowerCode = 0;
+};
+
+// Empty until it has been read: every answer is neutral then.
 struct TFactoryData {
     // Error terms of the instrument itself; null without factory calibration.
     std::unique_ptr<TCalRange> ErrorTerms;
 
+    // Ascending by frequency. Only the table of the instrument's family has records.
+    std::vector<TPowerCalPoint> PowerTable;
+    TLevelCodes LevelCodes = LevelCodeTable(0);  // with which PowerTable was measured
+    std::vector<TQJv1PowerCalPoint> QJPowerTable;
+
     // There is no usable power table.
-    bool PowerCalFailed() const noexcept { return true; }
+    bool PowerCalFailed() const noexcept;
 
-    // Linear receiver factor at a frequency, MHz.
-    double PowerCorrectionFactorAt(double /*f*/) const noexcept { return 1; }
+    // The linear factor from what a receiver shows to the power at its port.
+    double PowerCorrectionFactorAt(double f) const noexcept;
 
-    // Codes for a power, dBm, at a frequency, MHz; none without a power table.
-    std::optional<TSourceSetting> SourcePowerSettingAt(double /*power*/, double /*f*/) const noexcept {
-        return std::nullopt;
-    }
+    // The setting for a power at a frequency; none without data for it.
+    std::optional<TSourceSetting> SourcePowerSettingAt(double power, double f) const noexcept;
 };

@@ -1,0 +1,143 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "calibration/FactoryData.h"
+#include "foundation/TextConversions.h"
+
+// What frames and reduction look up in the factory's power tables, for each point of a sweep.
+
+namespace {
+
+constexpr size_t LeastRecords = 2;
+constexpr size_t LeastQJRecords = 32;
+constexpr int MostLevelCode = 4095;
+
+constexpr double SameFrequency = 1e-6;  // a synthesizer comes as near as that
+// The setting of the attenuator with which a table of the QJ family is measured, and the highest one.
+constexpr int QJAttenuatorAtCode = 2;
+constexpr int MostQJAttenuator = 127;
+
+constexpr TLevelCodes CommonLevelCodes = {450, 500, 560, 630, 710, 800, 890, 990, 1120, 1260, 1450};
+constexpr TLevelCodes LowFrequencyLevelCodes = {450, 560, 710, 800, 890, 990, 1120, 1260, 1450, 2000, 2900};
+
+double Amplitude(double db) noexcept {
+    return std::exp(db * (std::numbers::ln10 / 20));
+}
+
+// ---- ZM4800
+
+// Between two records. Outside the table the line through the outer two goes on.
+struct TPlace {
+    const TPowerCalPoint& Lower;
+    const TPowerCalPoint& Upper;
+    double T;
+
+    double At(float TPowerCalPoint::*value) const noexcept { return std::lerp(Lower.*value, Upper.*value, T); }
+};
+
+TPlace PlaceAt(const std::vector<TPowerCalPoint>& table, double f) noexcept {
+    // The source changes its band here: what was measured on one side says nothing about the other.
+    if (f > 1095 && f < 1097.5) f = 1094.999999;
+    if (f >= 1097.5 && f < 1100) f = 1100.000001;
+    const auto upper = std::upper_bound(table.begin() + 1, table.end() - 1, f,
+                                        [](double x, const TPowerCalPoint& point) { return x < point.Frequency; });
+    const TPowerCalPoint& lower = *(upper - 1);
+    const double width = upper->Frequency - lower.Frequency;
+    return {lower, *upper, width > 0 ? (f - lower.Frequency) / width : 0};
+}
+
+// The value nearest to `wanted` from index `first` on.
+template <class F>
+size_t Nearest(size_t first, size_t count, double wanted, F valueAt) noexcept {
+    size_t best = first;
+    double least = std::numeric_limits<double>::infinity();
+    for (size_t i = first; i < count; ++i) {
+        const double away = std::abs(valueAt(i) - wanted);
+        if (!(away < least)) continue;
+        least = away;
+        best = i;
+    }
+    return best;
+}
+
+// The level code for a power, from those of three codes: the amplitude is nearly a parabola of the code.
+double SolveSourceCode(const int* codes, const float* powers, double wanted) noexcept {
+    const double q0 = Amplitude(powers[0]), q = Amplitude(wanted) - q0;
+    const double d1 = codes[1] - codes[0], d2 = codes[2] - codes[0];
+    const double s1 = (Amplitude(powers[1]) - q0) / d1, s2 = (Amplitude(powers[2]) - q0) / d2;
+    const double a = (s2 - s1) / (d2 - d1), b = s2 - d2 * a;
+    const double root = b * b + 4 * a * q;
+    // The first form holds for a straight line as well, where the usual one divides 0 by 0.
+    const double x = !(root > 0) ? q / s2 : b >= 0 ? 2 * q / (b + std::sqrt(root)) : (std::sqrt(root) - b) / (2 * a);
+    return std::floor(Limit(x + codes[0], 0.0, static_cast<double>(MostLevelCode)) + 0.5);
+}
+
+// ---- QJ
+
+struct TQJPower {
+    int Code;
+    double Power, ReceiverLevel, StepSize;
+};
+
+// None outside the table.
+std::optional<TQJPower> PowerAt(const std::vector<TQJv1PowerCalPoint>& table, double f) noexcept {
+    const auto next = std::lower_bound(table.begin(), table.end(), f - SameFrequency,
+                                       [](const TQJv1PowerCalPoint& point, double x) { return point.Frequency < x; });
+    if (next == table.end()) return std::nullopt;
+    if (next->Frequency <= f + SameFrequency)
+        return TQJPower{next->Code, next->Power, next->ReceiverLevel, next->StepSize};
+    if (next == table.begin()) return std::nullopt;
+
+    // The two records may have been measured with neighbouring codes: the upper one is taken at the code of the lower.
+    const TQJv1PowerCalPoint& lower = *(next - 1);
+    const double level = next->Code > lower.Code   ? next->LowerLevel
+                         : next->Code < lower.Code ? next->UpperLevel
+                                                   : next->ReceiverLevel;
+    const double power = next->Power + (level - next->ReceiverLevel);
+    const double t = (f - lower.Frequency) / (next->Frequency - lower.Frequency);
+    return TQJPower{lower.Code, std::lerp(lower.Power, power, t), std::lerp(lower.ReceiverLevel, level, t),
+                    lower.StepSize};
+}
+
+}  // namespace
+
+const TLevelCodes& LevelCodeTable(int modelIndex) noexcept {
+    return modelIndex == 6 || modelIndex == 11 ? LowFrequencyLevelCodes : CommonLevelCodes;
+}
+
+bool TFactoryData::PowerCalFailed() const noexcept {
+    return PowerTable.size() < LeastRecords && QJPowerTable.size() < LeastQJRecords;
+}
+
+double TFactoryData::PowerCorrectionFactorAt(double f) const noexcept {
+    if (PowerTable.size() >= LeastRecords) {
+        const TPlace place = PlaceAt(PowerTable, f);
+        return 1 / Amplitude(place.At(&TPowerCalPoint::ReceiverLevel) - place.At(&TPowerCalPoint::Power));
+    }
+    const auto found = PowerAt(QJPowerTable, f);
+    return found ? 1 / Amplitude(found->ReceiverLevel - found->Power) : 1;
+}
+
+std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, double f) const noexcept {
+    if (PowerTable.size() >= LeastRecords) {
+        const TPlace place = PlaceAt(PowerTable, f);
+        const auto& steps = place.Upper.StepPower;
+        const size_t middle = LevelCodes.size() / 2;
+        const size_t attenuator = Nearest(0, steps.size(), power, [&](size_t i) { return steps[i][middle]; });
+        const size_t nearest = Nearest(1, LevelCodes.size(), power, [&](size_t i) { return steps[attenuator][i]; });
+        // The code, between that of the record below and that of the one above.
+        const size_t first = std::min(nearest, LevelCodes.size() - 2) - 1;
+        const auto codeAt = [&](const TPowerCalPoint& point) {
+            return SolveSourceCode(&LevelCodes[first], &point.StepPower[attenuator][first], power);
+        };
+        const int code = ToInt(std::lerp(codeAt(place.Lower), codeAt(place.Upper), place.T));
+        return TSourceSetting{Limit(code, 0, MostLevelCode), AttenuatorCodeTable[attenuator]};
+    }
+    if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
+    const auto found = PowerAt(QJPowerTable, f);
+    if (!found) return std::nullopt;
+    const int steps = ToInt(std::floor((found->Power - power) / found->StepSize) + QJAttenuatorAtCode);
+    return TSourceSetting{found->Code, Limit(steps, 0, MostQJAttenuator)};
+}

@@ -1,0 +1,265 @@
+#include "calibration/PowerModule.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "calibration/FactoryGrids.h"
+#include "calibration/PowerData.h"
+#include "foundation/ByteBlocks.h"
+#include "foundation/Errors.h"
+#include "foundation/NumericHelpers.h"
+#include "instrument/Instrument.h"
+
+// Reads the factory calibration of the 6207 family.
+
+namespace {
+
+constexpr int DirectorySize = 8;
+constexpr uint32_t PowerAddress = 64;
+constexpr int PowerHeaderSize = 68;
+constexpr int SystemHeaderSize = 58;
+constexpr int PortHeaderSize = 8;
+constexpr int SystemRecordSize = 32;
+constexpr int ChecksumSize = 4;
+
+constexpr qint64 MemoryEnd = 0x7F000;
+constexpr int ReadAtOnce = 1024;
+
+// A block consists of pieces with a checksum behind each.
+class TPieces {
+public:
+    explicit TPieces(QByteArrayView block) noexcept : FRest(block) {}
+
+    // None when the block ends before it, or when it is damaged.
+    std::optional<QByteArrayView> Next(qsizetype size) noexcept {
+        if (size + ChecksumSize > FRest.size()) return std::nullopt;
+        const QByteArrayView piece = FRest.first(size);
+        const bool good = NumberAt<uint32_t>(FRest, size) == Crc32(piece);
+        FRest = FRest.sliced(size + ChecksumSize);
+        return good ? std::optional(piece) : std::nullopt;
+    }
+
+private:
+    QByteArrayView FRest;
+};
+
+// From `block` on up to `size` bytes, or fewer when the memory does not give them.
+QCoro::Task<QByteArray> ReadBlock(TInstrumentMemory& memory, uint32_t address, qint64 size) {
+    QByteArray block;
+    while (block.size() < size) {
+        const int count = static_cast<int>(std::min<qint64>(size - block.size(), ReadAtOnce));
+        const QByteArray part = co_await memory.ReadDeviceMemory(address + static_cast<uint32_t>(block.size()), count);
+        block += part;
+        if (part.size() != count) break;
+    }
+    co_return block;
+}
+
+// The frequencies of a calibration. Throws when the instrument does not reach them.
+std::vector<double> GridOfType(int type, double maxFrequency) {
+    std::vector<double> grid = FactoryGrid(type, maxFrequency);
+    if (grid.empty()) throw TAbortError(0, QStringLiteral("Invalid Factory Cal Data"));
+    return grid;
+}
+
+std::optional<TPowerHeader> ReadPowerHeader(QByteArrayView block) {
+    const auto bytes = TPieces(block).Next(PowerHeaderSize);
+    if (!bytes) return std::nullopt;
+    const TPowerHeader header{.AttenuatorType = NumberAt<uint16_t>(*bytes, 0),
+                              .GridType = NumberAt<uint16_t>(*bytes, 2),
+                              .MaxFrequency = NumberAt<int32_t>(*bytes, 4) * 1e6,
+                              .BaseLevel = NumberAt<int32_t>(*bytes, 8) * 0.001,
+                              .LevelCount = NumberAt<uint16_t>(*bytes, 12),
+                              .DacLevelCount = NumberAt<uint16_t>(*bytes, 14),
+                              .ReferenceCode = NumberAt<uint16_t>(*bytes, 16),
+                              .HasPort1 = (*bytes)[18] != 0};
+    const bool known = header.AttenuatorType >= 1 && header.AttenuatorType <= 6;
+    return known && header.LevelCount > 0 && header.DacLevelCount > 0 && header.HasPort1 ? std::optional(header)
+                                                                                         : std::nullopt;
+}
+
+// ---- Rows: a value for each frequency
+
+bool IsScaled(const TPowerHeader& header) noexcept {
+    return header.AttenuatorType >= 3;
+}
+
+qsizetype RowSize(const TPowerHeader& header, size_t points) noexcept {
+    return 2 * static_cast<qsizetype>(points + (IsScaled(header) ? 2 : 0));
+}
+
+// Powers at all steps of the attenuator, the two codes for some of them, the receiver, the lowest code.
+int RowCount(const TPowerHeader& header) noexcept {
+    int count = header.LevelCount + 2 * header.DacLevelCount;
+    if (IsScaled(header)) ++count;
+    if (header.AttenuatorType == 4) ++count;
+    if (header.AttenuatorType >= 5) count += header.DacLevelCount;
+    return count;
+}
+
+// From the header up to the end of port 1.
+qint64 PowerBlockSize(const TPowerHeader& header, size_t points) noexcept {
+    return PowerHeaderSize + 2 * header.DacLevelCount + PortHeaderSize + 3 * ChecksumSize +
+           RowCount(header) * static_cast<qint64>(RowSize(header, points) + ChecksumSize);
+}
+
+std::vector<double> DecodeRow(const TPowerHeader& header, QByteArrayView bytes) {
+    std::vector<double> row;
+    if (!IsScaled(header)) {
+        for (qsizetype i = 0; i < bytes.size(); i += 2) row.push_back(NumberAt<uint16_t>(bytes, i) * 0.001);
+        return row;
+    }
+    // The first two tell what the codes -32000 and 32000 stand for.
+    const double low = NumberAt<int16_t>(bytes, 0) * 0.01, high = NumberAt<int16_t>(bytes, 2) * 0.01;
+    for (qsizetype i = 4; i < bytes.size(); i += 2)
+        row.push_back(NumberAt<int16_t>(bytes, i) * (high - low) / 64000 + (low + high) / 2);
+    return row;
+}
+
+// ---- Curves
+
+double PowerRatio(double db) noexcept {
+    return std::exp(db * (std::numbers::ln10 / 10));
+}
+
+// Through the point where it begins and two others, given by their codes and levels in dB.
+TDacCurve CurveThrough(double codeA, double levelA, double codeB, double levelB) noexcept {
+    TDacCurve curve{
+        .Count = 3, .Codes = {0, codeA, codeB}, .Ratios = {0, PowerRatio(levelA) - 1, PowerRatio(levelB) - 1}};
+    const double slopeA = curve.Ratios[1] / codeA, slopeB = curve.Ratios[2] / codeB;
+    curve.Square = (slopeA - slopeB) / (codeA - codeB);
+    curve.Slope = slopeB - codeB * curve.Square;
+    return curve;
+}
+
+// As near as possible to four points.
+TDacCurve CurveNear(const std::array<double, 4>& codes, const std::array<double, 4>& levels) noexcept {
+    TDacCurve curve{.Count = 4, .Codes = codes};
+    for (size_t i = 0; i < levels.size(); ++i) curve.Ratios[i] = PowerRatio(levels[i]) - 1;
+    const TParabolaFit fit = FitParabola(curve.Codes, curve.Ratios);
+    curve.Square = fit.A;
+    curve.Slope = fit.B;
+    return curve;
+}
+
+// Null when a piece is damaged.
+std::unique_ptr<const TPowerData> ReadPowerData(const TPowerHeader& header, std::vector<double> grid,
+                                                QByteArrayView block) {
+    TPieces pieces(block);
+    pieces.Next(PowerHeaderSize);
+    const auto levels = pieces.Next(2 * header.DacLevelCount);
+    const auto codes = pieces.Next(PortHeaderSize);
+    if (!levels || !codes) return nullptr;
+    const size_t points = grid.size();
+    std::vector<std::vector<double>> rows;
+    while (const auto row = pieces.Next(RowSize(header, points))) rows.push_back(DecodeRow(header, *row));
+    if (rows.size() != static_cast<size_t>(RowCount(header))) return nullptr;
+
+    auto data = std::make_unique<TPowerData>();
+    data->Header = header;
+    data->Grid = std::move(grid);
+    const auto levelCount = static_cast<size_t>(header.LevelCount);
+    const auto curveCount = static_cast<size_t>(header.DacLevelCount);
+    // Where the rows begin, in their order.
+    const size_t codeA = levelCount, codeB = codeA + curveCount, receiver = codeB + curveCount, lowest = receiver + 1;
+    if (IsScaled(header)) data->Receiver = rows[receiver];
+
+    for (size_t k = 0; k < curveCount; ++k)
+        data->CurveLevels.push_back(NumberAt<uint16_t>(*levels, 2 * static_cast<qsizetype>(k)));
+    // The codes for step 0, then those for the others.
+    const auto code = [&codes](int i) { return static_cast<double>(NumberAt<uint16_t>(*codes, 2 * i)); };
+    data->MostCodes = {NumberAt<uint16_t>(*codes, 2), NumberAt<uint16_t>(*codes, 6)};
+    const double lowestCode = LowestDacCode(header.AttenuatorType) - header.ReferenceCode;
+
+    for (size_t i = 0; i < points; ++i) {
+        for (size_t level = 0; level < levelCount; ++level)
+            data->Powers.push_back(IsScaled(header) ? rows[level][i] : header.BaseLevel - rows[level][i]);
+        for (size_t k = 0; k < curveCount; ++k) {
+            const int first = data->CurveLevels[k] == 0 ? 0 : 2;
+            const double a = code(first), b = code(first + 1), levelA = rows[codeA + k][i], levelB = rows[codeB + k][i];
+            data->Curves.push_back(header.AttenuatorType >= 5
+                                       ? CurveNear({lowestCode, 0, a, b}, {rows[lowest + k][i], 0, levelA, levelB})
+                                       : CurveThrough(a, levelA, b, levelB));
+            if (header.AttenuatorType != 4 || k + 1 < curveCount) continue;
+            const double bottom = rows[lowest][i];
+            TDacCurve curve = CurveThrough(-lowestCode, -bottom, a - lowestCode, levelA - bottom);
+            curve.Origin = lowestCode;
+            curve.OriginRatio = PowerRatio(bottom);
+            data->LowCurves.push_back(curve);
+        }
+    }
+    return data;
+}
+
+// Null when the block is damaged.
+std::unique_ptr<const TCalRange> ReadSystemTerms(const std::vector<double>& grid, QByteArrayView section) {
+    const auto records = TPieces(section).Next(SystemRecordSize * static_cast<qsizetype>(grid.size()));
+    if (!records) return nullptr;
+    std::vector<double> frequencies;
+    for (const double f : grid) frequencies.push_back(f * 1e-6);
+    TCalRange terms = TCalRangeFromFrequencies(frequencies);
+    for (int i = 0; i < terms.Count(); ++i) {
+        const auto term = [&](int k) {
+            const qsizetype at = i * SystemRecordSize + k * 8;
+            return TComplex(NumberAt<float>(*records, at), NumberAt<float>(*records, at + 4));
+        };
+        terms.SetPortTerm1(0, i, term(0));
+        terms.SetPortTerm2(0, i, term(1));
+        terms.SetPortTerm3(0, i, term(2));
+        terms.SetPathTerm1(1, 0, i, term(3));
+    }
+    terms.SetCalType(0, 0, TCalMethod::EnhancedResponse);
+    terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
+    return std::make_unique<const TCalRange>(std::move(terms));
+}
+
+}  // namespace
+
+TPowerModule::TPowerModule(const TInstrument& instrument) noexcept : FInstrument(instrument) {}
+TPowerModule::~TPowerModule() = default;
+
+QCoro::Task<> TPowerModule::Load(TInstrumentMemory& memory) {
+    FPower.reset();
+    FErrorTerms.reset();
+    const QByteArray directory = co_await ReadBlock(memory, 0, DirectorySize + ChecksumSize);
+    const auto addresses = TPieces(directory).Next(DirectorySize);
+    if (!addresses) co_return;
+    const auto systemAddress = NumberAt<uint32_t>(*addresses, 4);
+
+    double maxFrequency = FInstrument.DeviceMaxFrequency() * 1e6;
+    const QByteArray start = co_await ReadBlock(memory, PowerAddress, PowerHeaderSize + ChecksumSize);
+    if (const auto header = ReadPowerHeader(start)) {
+        maxFrequency = header->MaxFrequency;
+        std::vector<double> grid = GridOfType(header->GridType, maxFrequency);
+        const qint64 size = PowerBlockSize(*header, grid.size());
+        if (PowerAddress + size <= MemoryEnd) {
+            const QByteArray block = co_await ReadBlock(memory, PowerAddress, size);
+            FPower = ReadPowerData(*header, std::move(grid), block);
+        }
+    }
+
+    const QByteArray system = co_await ReadBlock(memory, systemAddress, SystemHeaderSize + ChecksumSize);
+    const auto header = TPieces(system).Next(SystemHeaderSize);
+    if (!header || (*header)[8] == 0) co_return;
+    const std::vector<double> grid = GridOfType(NumberAt<uint16_t>(*header, 2), maxFrequency);
+    const QByteArray section = co_await ReadBlock(memory, systemAddress + SystemHeaderSize + ChecksumSize,
+                                                  SystemRecordSize * static_cast<qint64>(grid.size()) + ChecksumSize);
+    FErrorTerms = ReadSystemTerms(grid, section);
+}
+
+bool TPowerModule::PowerCalFailed() const noexcept {
+    return !FPower;
+}
+
+bool TPowerModule::ReceiverCalFailed() const noexcept {
+    return !FPower || FPower->Receiver.empty();
+}
+
+double TPowerModule::GetReceiverCorrection(double f) const noexcept {
+    if (ReceiverCalFailed()) return 1;
+    const TGridPlace place = FindPlace(FPower->Grid, f * 1e6);
+    return std::exp(std::numbers::ln10 / 20 *
+                    place.Between(FPower->Receiver[place.Low], FPower->Receiver[place.Low + 1]));
+}
