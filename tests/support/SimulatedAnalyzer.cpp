@@ -306,6 +306,10 @@ struct TSimulatedAnalyzer::TState {
 
     std::optional<QByteArray> ServeMemory(TFakeUsbDevice::TVendorRequest request) {
         const int size = request.In ? request.Wanted : static_cast<int>(request.Data.size());
+        if ((request.Index << 16 | request.Value) + size > MemorySize) {
+            Hardware->Complain("a transfer beyond the end of the memory");
+            return std::nullopt;
+        }
         if (MemoryBytesLeft >= size) {
             if (MemoryBytesLeft != Never) MemoryBytesLeft -= size;
             return Device->ServeMemory(request);
@@ -355,6 +359,7 @@ struct TSimulatedAnalyzer::TState {
     int Number = 0;
     const TModelKind Kind;
     const std::unique_ptr<TSimulatedHardware> Hardware;
+    qsizetype MemorySize = 0;
     std::array<TSocket, 4> Sockets;
 
     std::deque<TCmdRequest> Queue;
@@ -389,9 +394,11 @@ TSimulatedAnalyzer::TSimulatedAnalyzer(TFakeUsbServer& server, int modelIndex, u
     : FState(std::make_shared<TState>(server, modelIndex, seed)), FDelayScale(DelayScale.exchange(FastDelays)) {
     FState->Self = FState;
     FState->Number = server.DeviceCount();
-    server.Plug(modelIndex, true, [this, seed](TFakeUsbDevice& device) {
+    const QByteArray memory = FState->Hardware->Memory(10000000 + seed);
+    FState->MemorySize = memory.size();
+    server.Plug(modelIndex, true, [&](TFakeUsbDevice& device) {
         FState->Device = &device;
-        device.SetMemory(0, FState->Hardware->Memory(10000000 + seed));
+        device.SetMemory(0, memory);
         device.OnCommand([state = FState](const TCmdRequest& frame) { return state->TakeCommand(frame); });
         device.OnVendorRequest(
             [state = FState](const TFakeUsbDevice::TVendorRequest& request) { return state->TakeRequest(request); });

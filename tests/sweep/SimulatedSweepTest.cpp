@@ -80,6 +80,22 @@ TEST_F(SimulatedSweep, MeasuresAFilterWithoutErrorsOfTheTestSet) {
     EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
 }
 
+TEST_F(SimulatedSweep, MeasuresAFrequencyConverter) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(21);
+    range.SetStartFrequency(200);
+    range.SetStopFrequency(900);
+    range.SetFOMState(true);
+    range.SetFOMOffset(1, 100);
+    ASSERT_TRUE(Engine.Connect());
+    Analyzer.MakeTestSetPerfect();
+    Analyzer.Connect(Duts::Mixer(100, 7), 1, 2);
+    for (const TComplex& s21 : Sweep(range, 2)) EXPECT_NEAR(20 * std::log10(std::abs(s21)), -7, 0.01);
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+    Analyzer.Connect(Duts::Thru(), 1, 2);
+    for (const TComplex& s21 : Sweep(range, 2)) EXPECT_LT(std::abs(s21), 1e-3) << "nothing comes out there";
+}
+
 TEST_F(SimulatedSweep, MeasuresWhenTheTriggerComes) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(5);
