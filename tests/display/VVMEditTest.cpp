@@ -12,7 +12,7 @@ TEST(VVMEdit, ShowsReadingsAndFollowsNewOnes) {
     TModel model;
     TViewProperties properties;
     TVVMEdit table(properties);
-    TEmiStringGrid& grid = *table.sgVVM;
+    TEmiStringGrid& grid = *table.Grid;
     table.UpdateTable(model.View);
     EXPECT_EQ(grid.RowCount(), 2) << "an empty table has one empty row";
     EXPECT_EQ(table.SelectedRow(), 0);

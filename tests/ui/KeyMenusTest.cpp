@@ -407,9 +407,10 @@ TEST(KeyMenus, AClickOnAnotherGraphEndsTheEntryFirst) {
 TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
     TProgram program;
     program.Press(u"btEditSegm"_s);
-    auto* const grid = program.Window.findChild<TEmiStringGrid*>(u"sgSegm"_s);
+    auto* const grid = program.Window.findChild<TEmiStringGrid*>(u"SegmentEditGrid"_s);
     ASSERT_TRUE(grid && grid->isVisible());
     program.Press(u"btSegmAdd"_s);
+    EXPECT_EQ(std::pair(grid->Col(), grid->Row()), std::pair(1, 2)) << "the new row, ready for its first value";
     program.Press(u"btListPower"_s);
     program.Refresh();
     ASSERT_EQ(grid->RowCount(), 3);

@@ -6,14 +6,16 @@
 #include "model/Range.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
-#include "ui/keys/SegmentEdit.h"
+#include "ui/keys/SegmentTable.h"
 
 using namespace Qt::StringLiterals;
 
 void AddSegmentKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const auto range = [&main]() -> TRange& { return main.Channels.ActiveRange(); };
-    auto* const table = new TSegmentEdit(main.ViewProperties, main.MainFrm.Cellar);
+    auto* const table = new TTableFrame(
+        u"SegmentEdit"_s, u"Segment Table"_s, main.ViewProperties, [=] { return SegmentTable(range()); },
+        main.MainFrm.Cellar);
     // What a key does to the table goes on there.
     const auto click = [&keys, table](const QString& name, std::function<void()> work) {
         keys.HandleClick(name, [table, work = std::move(work)](auto*) {
@@ -23,13 +25,16 @@ void AddSegmentKeys(TMainModule& main) {
     };
 
     keys.HandleBar(u"bbSegmEditShow"_s, [=, &main] {
-        table->SetRange(range());
+        table->Refresh();
         main.MainFrm.ShowTable(*table);
         table->setFocus();
     });
     keys.HandleBar(u"bbSegmEditHide"_s, [&main] { main.MainFrm.HideTable(); });
-    click(u"btSegmAddClick"_s, [=] { range().InsertSegment(table->GetSelectedSegment()); });
-    click(u"btSegmDeleteClick"_s, [=] { range().DeleteSegment(table->GetSelectedSegment()); });
+    click(u"btSegmAddClick"_s, [=] {
+        const int row = table->SelectedRow();
+        if (range().InsertSegment(row)) table->StartRow(row + 1);
+    });
+    click(u"btSegmDeleteClick"_s, [=] { range().DeleteSegment(table->SelectedRow()); });
     click(u"btSegmModeClick"_s, [=] { range().SetSegmentCenterPriority(!range().Settings().SegmentCenterPriority); });
     click(u"btListIFBWClick"_s, [=] { range().SetSegmentListIFBW(!range().Settings().SegmentListIFBW); });
     click(u"btListPowerClick"_s, [=] { range().SetSegmentListPower(!range().Settings().SegmentListPower); });
@@ -52,7 +57,7 @@ void AddSegmentKeys(TMainModule& main) {
     main.KeyRefresh.AddRangeSection(3, [=, &main, &keys] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
-        if (table->isVisible()) table->SetRange(range());
+        if (table->isVisible()) table->Refresh();
         show.Text(u"btSegmMode"_s,
                   TranslateText(settings.SegmentCenterPriority ? u"Center / Span"_s : u"Start / Stop"_s));
         show.Mark(u"btListIFBW"_s, settings.SegmentListIFBW);

@@ -1,0 +1,145 @@
+#include "display/TableFrame.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/EmiStringGrid.h"
+#include "controls/InplacedEdit.h"
+#include "controls/InplacedListBox.h"
+#include "display/ViewProperties.h"
+#include "tests/controls/Window.h"
+#include "tests/support/Support.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+struct TRow {
+    QString Name;
+    double Frequency = 0;
+    int Type = 0;
+};
+
+// A table with a column of each kind.
+class TableFrameTest : public testing::Test {
+protected:
+    TableFrameTest() {
+        Frame.resize(500, 300);
+        Frame.Refresh();
+        Frame.show();
+        Frame.setFocus();
+    }
+
+    TTable Table() {
+        const QStringList types{u"Off"_s, u"Min"_s, u"Max"_s};
+        TTable table;
+        table.Owner = Owner;
+        table.RowCount = [this] { return static_cast<int>(Rows.size()); };
+        table.Append = [this] { Rows.push_back({}); };
+        table.Columns = {
+            {u"Frequency"_s, [this](int row) { return QString::number(At(row).Frequency); },
+             TTable::TNumber{TQuantity::Hertz, [this](int row) { return At(row).Frequency; },
+                             [this](int row, double hz) { At(row).Frequency = hz; },
+                             [](int, double& hz, int rate) { hz += rate; }}},
+            {u"Type"_s, [this, types](int row) { return types[At(row).Type]; },
+             TTable::TChoice{types, [this](int row) { return At(row).Type; },
+                             [this](int row, int type) { At(row).Type = type; }}},
+            {u"Name"_s, [this](int row) { return At(row).Name; },
+             TTable::TText{[this](int row, const QString& name) { At(row).Name = name; }}},
+            {u"Select"_s, [this](int row) { return QString::number(row == Chosen); },
+             TTable::TAction([this](int row) { Chosen = row; })},
+            {u"Number"_s, [](int row) { return QString::number(row); }, {}},
+        };
+        return table;
+    }
+    TRow& At(int row) { return Rows.at(static_cast<size_t>(row)); }
+    bool EditorIsOpen() const { return std::ranges::any_of(Frame.findChildren<TInplacedEdit*>(), &QWidget::isVisible); }
+    void Go(int column, int row) {
+        QTest::mouseClick(&Window, Qt::LeftButton);  // what is typed from now on is not the rest of an entry
+        Frame.Grid->SetCurrentCell(column + 1, row + 1);
+    }
+
+    uint64_t Owner = 1;
+    std::vector<TRow> Rows{{u"Low"_s, 100, 1}, {u"High"_s, 200, 2}};
+    int Chosen = 0;
+    TTestWindow Window;
+    TViewProperties Properties;
+    TTableFrame Frame{u"Table"_s, u"Table"_s, Properties, [this] { return Table(); }, &Window};
+};
+
+TEST_F(TableFrameTest, EachColumnHasItsEditor) {
+    Go(2, 0);
+    TTestWindow::Press(Qt::Key_Return);
+    TTestWindow::Type("Mid");
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(Rows[0].Name, u"Mid"_s);
+    Go(3, 1);
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(Chosen, 1);
+    Go(4, 1);
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_FALSE(EditorIsOpen());
+
+    Go(1, 0);
+    TTestWindow::Press(Qt::Key_Return);
+    const QPointer<TInplacedListBox> list = Frame.findChild<TInplacedListBox*>();
+    ASSERT_TRUE(list && WaitUntil([&] { return list->isVisible(); }));
+    QTest::keyClick(list->focusProxy(), Qt::Key_Down);
+    QTest::keyClick(list->focusProxy(), Qt::Key_Return);
+    EXPECT_EQ(Rows[0].Type, 2);
+
+    Go(0, 1);
+    TTestWindow::Type("5k");
+    EXPECT_EQ(Rows[1].Frequency, 5000);
+}
+
+TEST_F(TableFrameTest, TheKeypadTakesThePlaceOfTheEditor) {
+    Properties.SetUseDigitalPanel(true);
+    Go(0, 0);
+    TTestWindow::Press(Qt::Key_Return);
+    const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
+    ASSERT_TRUE(keypad);
+    EXPECT_EQ(keypad->windowTitle(), u"Frequency"_s);
+    EXPECT_TRUE(keypad->findChild<QWidget*>(u"unit3"_s)) << "GHz, MHz, kHz, Hz";
+    keypad->reject();
+}
+
+TEST_F(TableFrameTest, ANewRowIsReadyForItsFirstValue) {
+    Go(2, 1);
+    Rows.insert(Rows.begin() + 1, {u"New"_s, 0, 0});
+    Frame.StartRow(1);
+    EXPECT_EQ(Frame.SelectedRow(), 1);
+    TTestWindow::Type("7k");
+    EXPECT_EQ(Rows[1].Frequency, 7000);
+}
+
+TEST_F(TableFrameTest, TheBlankRowOfAnEmptyTableBecomesTheFirst) {
+    Rows.clear();
+    Frame.Refresh();
+    EXPECT_EQ(Frame.Grid->RowCount(), 2);
+    EXPECT_EQ(Frame.Grid->Cells(1, 1), QString());
+    Go(0, 0);
+    TTestWindow::Type("3k");
+    ASSERT_EQ(Rows.size(), 1u);
+    EXPECT_EQ(Rows[0].Frequency, 3000);
+}
+
+TEST_F(TableFrameTest, AnEntryEndsWithItsRowAndItsTable) {
+    for (const bool otherTable : {false, true}) {
+        Go(0, 0);
+        TTestWindow::Type("9");
+        ASSERT_TRUE(EditorIsOpen());
+        if (otherTable) {
+            ++Owner;
+            Frame.Refresh();
+        } else {
+            Rows.erase(Rows.begin());
+        }
+        EXPECT_TRUE(WaitUntil([&] { return !EditorIsOpen(); }));
+        EXPECT_NE(Rows[0].Frequency, 9);
+    }
+}
+
+}  // namespace
