@@ -127,7 +127,7 @@ void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& 
     setPalette(palette);
 
     QWidget* former = QApplication::focusWidget();
-    // An editor that closes because of this one is no place to go back to.
+    // The focus can't go back to an editor that closes because of this one.
     if (former)
         if (const auto* other = qobject_cast<TInplacedEdit*>(former->parentWidget())) former = other->FFormerFocus;
     FFormerFocus = former;
@@ -347,7 +347,7 @@ bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {
 
 void TInplacedEdit::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // Whatever it lay on has gone; but a hidden window may come back.
+    // What it lay on has gone; but a hidden window may come back.
     if (window()->isVisible()) Commit();
 }
 
@@ -355,7 +355,7 @@ void TInplacedEdit::moveEvent(QMoveEvent* event) {
     if (!FFitting) FPlace.translate(event->pos() - event->oldPos());  // scrolled with its cell
 }
 
-// What the line does not need is not for the key or the table below it either.
+// Keys that the line ignores must not reach the soft key or table below it.
 void TInplacedEdit::keyPressEvent(QKeyEvent* event) {
     event->accept();
 }

@@ -118,7 +118,7 @@ void TKeyTables::Load(QWidget& panel, const QString& folder) {
             }
             if (record.Kind == u"bar") {
                 radioHandler = record.Take(QStringLiteral("radio")).value_or(QString());
-                bar = nullptr;  // the keys of a faulty bar belong to none
+                bar = nullptr;  // the keys of a faulty bar are left out
             }
             record.RadioHandler = radioHandler;
             if (!Create(record, bar, panel)) continue;
@@ -185,7 +185,7 @@ bool TKeyTables::Create(TRecord& record, TVxlButtonBar* bar, QWidget& panel) {
         if (const std::optional<int> number = ParseInteger(*tag))
             key.SetTag(*number);
         else
-            Note(record, QStringLiteral("no number: ") + *tag);
+            Note(record, QStringLiteral("not a number: ") + *tag);
     }
     key.SetExportSubCaption(!record.TakeFlag(QStringLiteral("noexport")));
     key.SetEnabled(!record.TakeFlag(QStringLiteral("disabled")));
@@ -244,7 +244,7 @@ TVxlButtonBar* TKeyTables::TakeBar(TRecord& record, const QString& attribute) {
     return bar;
 }
 
-// The handler that the attribute names, or the standard one; none for "-".
+// The handler that the attribute names, or the standard one; "-" means no handler.
 template <class T>
 T TKeyTables::TakeHandler(TRecord& record, const QString& attribute, const QString& standard) {
     const QString name = record.Take(attribute).value_or(standard);

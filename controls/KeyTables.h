@@ -30,7 +30,7 @@ class TVxlSpeedButton;
 //     radio - "" tag=3 short="x3" glyph=1/2
 //
 // Kinds: bar; key; radio, one choice of its bar; edit, a value; text. A key named "-" gets the name of its bar, a dot
-// and its place from 0. H is the name of a handler, "-" stands for none:
+// and its place from 0. H is the name of a handler, "-" means no handler:
 //
 //     bar            return=BAR   show=H hide=H   radio=H click handler of its radio keys
 //     all            sub="text" under the caption

@@ -21,8 +21,8 @@ private:
     QString FKeptText;
 };
 
-// The number in the box, either separator allowed. When it is none the box goes back to its last text, takes the focus
-// again if asked to, and that text counts; 0 when it is no number either. With `absolute` the magnitude.
+// The number in the box, either separator allowed. If it isn't a number the box goes back to its last text, takes the
+// focus again if asked to, and that text counts; 0 if that isn't one either. With `absolute` the magnitude.
 double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack);
 
 // Keys of a form with number boxes: Enter in a box moves on to the next control; Escape undoes the entry in the box and

@@ -1,6 +1,6 @@
 #pragma once
 
-// An editor may close while somebody still types for it. Those keys are not for whatever has the focus now, perhaps a
-// soft key that would run. Both end with a pause of a second or a press of the pointer.
+// An editor may close while somebody still types for it. Those keys must not reach whatever has the focus now, perhaps
+// a soft key that would run. Both end with a pause of a second or a press of the pointer.
 void IgnoreTyping();      // all keys up to the Return or Escape that ends the entry
 void IgnoreRestOfUnit();  // letters and one Return: many type "2.5 GHz" and end it though the "G" is enough

@@ -24,7 +24,7 @@ struct TValueEntry {
 QString ValueToText(double value, TQuantity quantity);
 
 // What was typed, as a value: a number, "," for a point allowed, and perhaps one of the quantity's units in any letter
-// case: "800mhz", "-20 dBm". None when it is no finite number, or when another unit stands behind it.
+// case: "800mhz", "-20 dBm". Nothing if it isn't a finite number, or has another unit.
 std::optional<double> TextToValue(QStringView text, TQuantity quantity);
 
 // One step of every frequency entry: a tenth of the decade, at least `least` Hz.
@@ -41,7 +41,7 @@ struct TTypedUnit {
 
 // Takes one more letter behind a number; it may also begin another unit in the place of `letters`. The beginning of a
 // unit's name is enough, and so is its multiplier letter in either alphabet. "/", "*" and "+" of the numeric keypad are
-// k, M, G or, where the units are small ones, m, u, n. None, and nothing taken, when the quantity doesn't know it.
+// k, M, G or, where the units are small ones, m, u, n. Nothing is taken if the quantity doesn't know it.
 std::optional<TTypedUnit> TypeUnit(QString& letters, QChar letter, TQuantity quantity);
 
 // While a grid reports a typed character, the editor that is opened meanwhile takes it as its first input.
@@ -52,5 +52,5 @@ public:
     TTypedCharacter(const TTypedCharacter&) = delete;
     TTypedCharacter& operator=(const TTypedCharacter&) = delete;
 
-    static QChar Take() noexcept;  // null when there is none, or when it has been taken
+    static QChar Take() noexcept;  // null if nothing was typed, or it has been taken
 };

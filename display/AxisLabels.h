@@ -15,7 +15,7 @@ QString FrequencyText(double mhz);
 // The values of a vertical axis at its `divisions` + 1 lines, from the top, all with the same decimals.
 QStringList ValueLabels(double top, double perDivision, int divisions);
 
-// Every how many lines there is room for a label; 0 when there is none for two.
+// Every how many lines there is room for a label; 0 if not even two of them fit.
 int LabelStep(int divisions, int height, int lineHeight);
 
 // A horizontal axis, in pixels from its left end.

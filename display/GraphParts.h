@@ -24,7 +24,7 @@ QString TitleLine(TMeasurement& trace);
 // ---- MarkerPainting.cpp: flags on the traces, and a table of readings for every trace
 // A layout with `keepTables` leaves the tables where they are.
 void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables);
-QString MarkerReading(const TMeasurement& trace, const TMarker& marker);  // no number before a sweep has come there
+QString MarkerReading(const TMeasurement& trace, const TMarker& marker);  // "--" until a sweep has come there
 // The traces before this one in its graph that have a table: aligned tables stand beside or below each other.
 std::vector<TMeasurement*> TablesBefore(const TMeasurement& trace);
 int MarkerTablesAt(const TSubView& graph, const QRect& place);  // pixels of them that it would cover

@@ -18,7 +18,7 @@ struct TSpread {
     double Low = Infinity;
     double High = -Infinity;
 
-    // Comparisons with what is not a number are false: it changes nothing.
+    // Comparisons with NaN are false, so it changes nothing.
     void Add(double value) noexcept {
         Low = value < Low ? value : Low;
         High = value > High ? value : High;

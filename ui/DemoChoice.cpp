@@ -15,7 +15,7 @@ namespace {
 const QString Section = QStringLiteral("DemoMode");
 const QString AutomaticKey = QStringLiteral("Automatic");
 
-// The model index of an analyzer that is attached; none when there is none.
+// The model index of the analyzer that is attached, if any.
 QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
     wanted.Route = {};  // local USB, also while the emulated analyzer is in use
     return RunInThread([wanted] {
@@ -64,7 +64,7 @@ void TDemoChoice::Save() {
     if (FAutomatic) device.SetDemoMode(false);
     TFastIni ini(SettingsFile());
     ini.EraseSection(Section);
-    // Always: a file that holds nothing is none, and the next start would be a first one again.
+    // Always: an empty file is deleted, and the next start would count as the first again.
     ini.WriteBool(Section, AutomaticKey, FAutomatic);
     ini.UpdateFile();
 }

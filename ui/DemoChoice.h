@@ -8,7 +8,7 @@
 struct TMainModule;
 
 // Who starts the program for the first time and has no analyzer attached sees a measurement all the same: the emulated
-// analyzer takes its place. That is no setting of the user's: each start looks for an analyzer again, and with the
+// analyzer takes its place. This isn't saved as the user's choice: each start looks for an analyzer again, and with the
 // first one that is found, or any choice of the user's, it is over for good.
 class TDemoChoice {
 public:

@@ -17,8 +17,8 @@ public:
 
     // Throws TFileError; the old file is whole then.
     void WriteState(const QString& name);
-    // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a file
-    // that cannot be read or is no state file; nothing has changed then.
+    // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a
+    // file that cannot be read or isn't a state file; nothing has changed then.
     bool ReadState(const QString& name);
     // The preset state, under local control and out of standby.
     QCoro::Task<> Preset();

@@ -98,7 +98,7 @@ edit btStart "Start" press=-
               uR"(a.keys:1: no bar for btLost
 a.keys:3: kind, name and quoted caption expected
 a.keys:4: unknown kind lever
-a.keys:5: no number: x
+a.keys:5: not a number: x
 a.keys:6: btMain is there twice
 a.keys:2: no bar bbNowhere
 a.keys:2: unknown attribute color

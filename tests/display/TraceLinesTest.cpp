@@ -54,7 +54,7 @@ TEST(TraceLines, SinglePointAmongManyIsDrawnInFullHeight) {
     EXPECT_EQ(picture.GreenAt(x + 3, 30), 0);
 }
 
-TEST(TraceLines, ValuesThatAreNoNumberAreGaps) {
+TEST(TraceLines, NaNsAreGaps) {
     const TComplexVector points{10, 20, Gap, 40, 45};
     const std::vector<float> places{0, 0.25F, 0.5F, 0.75F, 1};
     for (const std::span<const float> used : {std::span<const float>(), std::span<const float>(places)}) {

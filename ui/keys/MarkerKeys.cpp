@@ -37,7 +37,7 @@ const std::array<TMarkerChoice, 8>& MarkerChoices() {
 void AddMarkerListKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const auto markers = [&main]() -> TMarkerList& { return main.Channels.ActiveMarkerList(); };
-    // Without frequencies on the screen there is none to be edited.
+    // Frequencies that are hidden can't be edited.
     const auto editStimulus = [&main] {
         if (!main.ViewProperties.Flags.DisableFrequencyLabel) main.Channels.ActiveChannelView().EditActiveMarker();
     };
