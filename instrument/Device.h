@@ -37,6 +37,7 @@ struct TModelFacts {
     double PointOverhead = 0;                  // ms, what a point takes besides its measurement and its delay
     double Z0 = 50;                            // ohm
     bool FixtureSimulation = true;             // impedance conversion and fixture networks
+    bool VectorVoltmeter = true;
 
     // ---- Trigger, reference, output
     bool TriggerInput = false;

@@ -8,8 +8,8 @@
 #include "instrument/SynthQJ.h"
 #include "instrument/SynthesizerBase.h"
 
-// What there is one of for the analyzer: its settings, the planners of the three hardware families, and the limits of
-// the model. Only the planner of Device.Kind() is in use. The limits change with the planner's settings: ask each time.
+// What there is one of for the analyzer: its settings and the planners of the three hardware families. Planner() is the
+// one in use; the limits are its own and change with its settings: ask each time.
 struct TInstrument {
     // As the settings file and the command line say.
     TInstrument();
@@ -22,17 +22,20 @@ struct TInstrument {
     TSynt6207 Synt6207;
     TSynthQJ SynthQJ;
 
+    TPointPlanner& Planner() noexcept;
+    const TPointPlanner& Planner() const noexcept { return const_cast<TInstrument*>(this)->Planner(); }
+
     // MHz
-    double DeviceMinFrequency() const noexcept;
-    double DeviceMaxFrequency() const noexcept;
-    double DeviceFrequencyStep() const noexcept;
-    double DeviceIFAccuracy() const noexcept;
-    double DeviceIntermediateFrequency() const noexcept;
+    double DeviceMinFrequency() const { return Planner().Limits().MinFrequency; }
+    double DeviceMaxFrequency() const { return Planner().Limits().MaxFrequency; }
+    double DeviceFrequencyStep() const { return Planner().Limits().FrequencyStep; }
+    double DeviceIFAccuracy() const { return Planner().Limits().IFAccuracy; }
+    double DeviceIntermediateFrequency() const { return Planner().Limits().IntermediateFrequency; }
 
     // dBm
-    double DeviceMinPower() const noexcept;
-    double DeviceMaxPower() const noexcept;
-    double DeviceDefaultPower() const noexcept;
+    double DeviceMinPower() const { return Planner().Limits().MinPower; }
+    double DeviceMaxPower() const { return Planner().Limits().MaxPower; }
+    double DeviceDefaultPower() const { return Planner().Limits().DefaultPower; }
 
     // The IF bandwidths in Hz, ascending. A channel knows 0 as well, a row of a segment table does not in all models.
     std::span<const int> ChannelIFBWTable() const noexcept { return Device.Facts().ChannelIFBW; }
@@ -40,4 +43,7 @@ struct TInstrument {
 
     // What a point takes besides its measurement and its delay, in ms.
     double PointOverhead() const noexcept { return Device.Facts().PointOverhead; }
+
+private:
+    TPointPlanner FUnknown;  // of models that only the name is known of
 };

@@ -70,6 +70,7 @@ constexpr TModelFacts QJFacts = [] {
     facts.SegmentIFBW = IFBWTable;
     facts.PointOverhead = 0.024;
     facts.FixtureSimulation = false;
+    facts.VectorVoltmeter = false;
     facts.TriggerInput = true;
     facts.EncoderInput = true;
     facts.TriggerOutput = true;

@@ -48,3 +48,15 @@ void T6207Settings::Validate() {
     for (double* delay : {&Delay1, &Delay2, &Delay3, &PortSwitchDelay}) *delay = Limit(*delay, 0.0, 327.6);
     for (int* divider : {&RDivMin, &RDivMax}) *divider = Limit(*divider, 1, 8191);
 }
+
+TStimulusLimits TSynt6207::Limits() const {
+    constexpr double mhz = 1e-6;
+    return {.MinFrequency = FSettings.MinFrequency * mhz,
+            .MaxFrequency = FSettings.MaxFrequency * mhz,
+            .FrequencyStep = FSettings.FrequencyStep * mhz,
+            .IFAccuracy = FSettings.IFAccuracy * mhz,
+            .IntermediateFrequency = FSettings.IntermediateFrequency * mhz,
+            .MinPower = FSettings.MinPower,
+            .MaxPower = FSettings.MaxPower,
+            .DefaultPower = FSettings.DefaultPower};
+}

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "instrument/PointPlanner.h"
+
 // The constants of the 6207 hardware, as its service form edits them. Frequencies in Hz, powers in dBm, delays in ms.
 struct T6207Settings {
     int RDivMin = 12;  // reference dividers that are tried, 1..8191
@@ -44,15 +46,13 @@ struct T6207Settings {
 };
 
 // The synthesizers of the 6207 family. Frequencies are in Hz.
-class TSynt6207 {
+class TSynt6207 : public TPointPlanner {
 public:
     explicit TSynt6207(int modelIndex) { FSettings.SetDefaults(modelIndex); }
 
     const T6207Settings& Settings() const noexcept { return FSettings; }
-    // Grows with every change of a setting: points and command frames made before are out of date.
-    uint64_t Revision() const noexcept { return FRevision; }
+    TStimulusLimits Limits() const override;
 
 private:
     T6207Settings FSettings;
-    uint64_t FRevision = 1;
 };

@@ -20,6 +20,10 @@ constexpr double FinestStep = 1e-9;  // MHz; the search for anything finer takes
 constexpr int MostLevelCode = 4095;
 constexpr int MostOrder = 99;  // of a spur test
 
+constexpr TServiceBand ServiceGrid[] = {{0, 0.3, 0.05}, {14, 1, 0.1}, {34, 3, 1}, {131, 100, 2}, {231, 300, 5}};
+constexpr TServiceBand LowServiceGrid[] = {{0, 0.009, 0.001}, {41, 0.05, 0.005}, {91, 0.3, 0.05},
+                                           {145, 3, 1},       {242, 100, 2},     {342, 300, 5}};
+
 TSynthesizerBase MakeTables(double compareHz) {
     TSynthesizerBase base;
     base.Multipliers.BuildMultiplierTable(LeastModulus, MostModulus, MostFraction, LeastFraction);
@@ -98,7 +102,7 @@ void TSyntZM4800::Reconfigure() {
     for (TSynthChannel* channel : {&HeterodyneChannel, &SignalChannel})
         channel->Calculator.Configure(FBase, ifHz, FSettings.ReferenceDivider, CompareFrequency());
     FBase.Addresses.BuildAddressIndex(FBase.Multipliers, CompareFrequency());
-    ++FRevision;
+    SettingsChanged();
 }
 
 QCoro::Task<> TSyntZM4800::BuildTables() {
@@ -109,6 +113,19 @@ QCoro::Task<> TSyntZM4800::BuildTables() {
     // The reference may have been corrected meanwhile.
     Reconfigure();
     OnSettingsApplied(true);
+}
+
+TStimulusLimits TSyntZM4800::Limits() const {
+    const int model = FDevice.ModelIndex();
+    return {.MinFrequency = FSettings.MinFrequency,
+            .MaxFrequency = FSettings.MaxFrequency,
+            .FrequencyStep = FSettings.MinStep,
+            .IFAccuracy = FSettings.IFAccuracy,
+            .IntermediateFrequency = GetIntermediateFrequency(),
+            .MinPower = FSettings.MinPower,
+            .MaxPower = FSettings.MaxPower,
+            .DefaultPower = FSettings.DefaultPower,
+            .ServiceGrid = model == 6 || model == 11 ? std::span<const TServiceBand>(LowServiceGrid) : ServiceGrid};
 }
 
 void TSyntZM4800::SetSettings(const TZM4800Settings& settings) {

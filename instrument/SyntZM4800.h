@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "foundation/Event.h"
 #include "instrument/FsZM4800.h"
+#include "instrument/PointPlanner.h"
 
 class TDevice;
 
@@ -102,24 +102,8 @@ struct TZM4800Settings {
     void Validate();
 };
 
-// One frequency channel at one point: reference divider, INT, FRAC, MOD and reference doubler of its two synthesizers.
-struct TSynthPairSetting {
-    int LowR = 0;
-    int LowInt = 0;
-    int LowFrac = 0;
-    int LowMod = 0;
-    int LowDoubler = 0;
-    int HighR = 0;
-    int HighInt = 0;
-    int HighFrac = 0;
-    int HighMod = 0;
-    int HighDoubler = 0;
-
-    bool operator==(const TSynthPairSetting&) const = default;
-};
-
 // Plans the synthesizers of the ZM4800 family. Frequencies are in MHz. For the main thread, but for what is const.
-class TSyntZM4800 {
+class TSyntZM4800 : public TPointPlanner {
 public:
     struct TSynthChannel {
         double Tolerance;  // MHz; who retries a point may widen that of the signal channel
@@ -131,12 +115,10 @@ public:
 
     // Both must outlive the planner.
     TSyntZM4800(const TDevice& device, TSynthesizerBase& base);
-    TSyntZM4800(const TSyntZM4800&) = delete;
-    TSyntZM4800& operator=(const TSyntZM4800&) = delete;
 
     const TZM4800Settings& Settings() const noexcept { return FSettings; }
-    // Grows with every change of a setting: points and command frames made before are out of date.
-    uint64_t Revision() const noexcept { return FRevision; }
+    TStimulusLimits Limits() const override;
+    TPointSettings PlanPairs(std::span<const TPortFrequencies> points) const override;
 
     // Builds the tables that planning needs, without holding up the main thread, and fires OnSettingsApplied(true).
     // No point can be planned before. Does nothing for other families.
@@ -178,8 +160,10 @@ public:
     uint32_t HeterodyneHighControlWord(const TSynthPairSetting& heterodyne) const noexcept;
     int GetAttenuatorCode() const noexcept { return FSettings.AttenuatorBits & 7; }
 
-    TEvent<> OnChange;               // the reference correction or its switch has changed
-    TEvent<bool> OnSettingsApplied;  // points must be planned anew; true: the sweep stops before and starts after it
+    TEvent<> OnChange;  // the reference correction or its switch has changed
+
+protected:
+    void PlanSettings(TPointPlan& plan) const override;
 
 private:
     double CompareFrequency() const noexcept;  // Hz
@@ -188,5 +172,4 @@ private:
     const TDevice& FDevice;
     TSynthesizerBase& FBase;
     TZM4800Settings FSettings;
-    uint64_t FRevision = 0;
 };

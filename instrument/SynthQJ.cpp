@@ -20,3 +20,14 @@ void TQJSettings::Validate() {
     ConstantAtt = Limit(ConstantAtt, 0, 127);
     CapShift = Limit(CapShift, -20, 20);
 }
+
+TStimulusLimits TSynthQJ::Limits() const {
+    return {.MinFrequency = FSettings.MinFrequency,
+            .MaxFrequency = FSettings.MaxFrequency,
+            .FrequencyStep = GetFrequencyAccuracy(1000),
+            .IFAccuracy = FSettings.IFAccuracy,
+            .IntermediateFrequency = GetIntermediateFrequency(0),
+            .MinPower = FSettings.MinPower,
+            .MaxPower = FSettings.MaxPower,
+            .DefaultPower = FSettings.DefaultPower};
+}

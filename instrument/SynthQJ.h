@@ -3,6 +3,8 @@
 #include <array>
 #include <cstdint>
 
+#include "instrument/PointPlanner.h"
+
 // What drives the output power or the attenuator of the QJ family; all but the last are for service.
 enum class TQJMode : int { Constant, Meandr, Ramp, Standart };
 
@@ -42,13 +44,12 @@ struct TQJSettings {
 };
 
 // The synthesizers of the QJ family. Frequencies are in MHz.
-class TSynthQJ {
+class TSynthQJ : public TPointPlanner {
 public:
     explicit TSynthQJ(int modelIndex) { FSettings.SetDefaults(modelIndex); }
 
     const TQJSettings& Settings() const noexcept { return FSettings; }
-    // Grows with every change of a setting: points and command frames made before are out of date.
-    uint64_t Revision() const noexcept { return FRevision; }
+    TStimulusLimits Limits() const override;
 
     // Of the main (0) or the alternative (1) mode.
     double GetIntermediateFrequency(int ifMode) const noexcept {
@@ -59,5 +60,4 @@ public:
 
 private:
     TQJSettings FSettings;
-    uint64_t FRevision = 1;
 };

@@ -25,7 +25,7 @@ const QString KitKey = u"ActiveKitIndex"_s;
 
 // The kits without a definition come first: for 50 ohm, for 75 ohm.
 int FirstKit(const TInstrument& instrument) noexcept {
-    return instrument.Device.ModelIndex() == 4 ? 1 : 0;
+    return instrument.Device.Facts().Z0 == 75 ? 1 : 0;
 }
 
 QString KitPath(const QString& name) {

@@ -2,12 +2,12 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
-#include <variant>
 #include <vector>
 
 #include "foundation/ComplexMaths.h"
-#include "instrument/SyntZM4800.h"
+#include "instrument/PointPlanner.h"
 
 // What a channel holds for each of its points. Everything lies in columns, reached by the point's index.
 
@@ -53,24 +53,14 @@ private:
     std::array<std::vector<TComplex>, Receivers * Sources> FColumns;
 };
 
-// The hardware setting of one point, one form for each family of analyzers.
-struct TZM4800PointSetting {
-    TSynthPairSetting SignalPair, HeterodynePair;
-};
-using TPointSetting = std::variant<TZM4800PointSetting>;
-
-// The same for all points of a channel. Empty when nothing can be planned: for a model without a planner, and before
-// its tables are built.
-using TPointSettings = std::variant<std::vector<TZM4800PointSetting>>;
-
 // The points of a channel. All columns have Count() entries, those of settings that are not in use have none.
 struct TFPoints {
     std::vector<double> Frequency;  // stimulus, MHz
     std::vector<double> Power;      // dBm
     std::vector<int> IFBW;          // Hz
 
-    TPointSettings Setting;                     // while the frequency offset is off
-    std::array<TPointSettings, 2> PortSetting;  // while it is on: what ports 1 and 2 are measured with
+    // What the synthesizers are set to. Other channels may hold the same plan.
+    std::shared_ptr<const TPointPlan> Plan;
 
     TPairColumns Raw{1e-10};                   // receiver readings
     TPairColumns Corrected{1e-10};             // after error correction

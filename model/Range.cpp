@@ -19,12 +19,7 @@ std::unique_ptr<TRange> TRangeCopy(const TRange& source) {
     copy->FDeembNetwork = source.FDeembNetwork;
     copy->FEmbNetwork = source.FEmbNetwork;
     // What was planned for the source need not be planned again.
-    copy->FPoints.Frequency = source.FPoints.Frequency;
-    copy->FPoints.Setting = source.FPoints.Setting;
-    copy->FPoints.PortSetting = source.FPoints.PortSetting;
-    copy->FMarkedPoints = source.FMarkedPoints;
-    copy->FWanted = source.FWanted;
-    copy->FPlanBasis = source.FPlanBasis;
+    copy->FPoints.Plan = source.FPoints.Plan;
     return copy;
 }
 
@@ -32,8 +27,8 @@ TRangeUpdate::~TRangeUpdate() {
     GuardedEvent([this] { FRange.EndUpdate(); });
 }
 
-TModelKind TRange::Kind() const noexcept {
-    return Instrument().Device.Kind();
+const TModelFacts& TRange::Facts() const noexcept {
+    return Instrument().Device.Facts();
 }
 
 const TFPoints& TRange::Points() const {
@@ -44,11 +39,6 @@ const TFPoints& TRange::Points() const {
 TFPoints& TRange::MutablePoints() {
     Update();
     return FPoints;
-}
-
-const std::vector<int>& TRange::MarkedPoints() const {
-    Update();
-    return FMarkedPoints;
 }
 
 void TRange::EndUpdate() {

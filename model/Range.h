@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <tuple>
 #include <vector>
 
 #include "foundation/Event.h"
@@ -45,7 +44,7 @@ public:
     TFPoints& MutablePoints();
     int PointCount() const { return Points().Count(); }
     // The points that were left out because the synthesizers cannot be set to their frequencies; they count here.
-    const std::vector<int>& MarkedPoints() const;
+    const std::vector<int>& MarkedPoints() const { return Points().Plan->Missing; }
 
     // They grow when another list of points, other command frames or other results are to be had. Results of single
     // points do not count: OnPointDone tells of them.
@@ -174,6 +173,8 @@ public:
 
     // ---- Frequency offset. Ports 0 and 1; another one throws TAbortError 221
 
+    // All of it, as the settings say; none while it is off.
+    std::optional<TFrequencyOffset> FrequencyOffset() const;
     double PortFrequency(int port, double f) const;
     double PortFrequencyAdjustment(int port) const;
     double StimulusFrequency(int port, double fPort) const;
@@ -312,8 +313,11 @@ public:
     void BuildPowerAdjust(const TPowerAdjust& source);
     double PointOutputPower(int i, bool userPowerCorrectionDisabled) const;
 
-    // ---- The list for the adjustment of the frequency offset, made at once. It lasts until the next RebuildPoints
+    // ---- Lists on which the analyzer is adjusted, made at once. They last until the next RebuildPoints
 
+    // Puts a list in place of that of the settings, all points at the output power.
+    void ReplacePoints(std::shared_ptr<const TPointPlan> plan);
+    // For the adjustment of the frequency offset.
     void BuildOffsetAdjustPoints(double center);
 
     int FindMaxLevelPoint(int r) const;
@@ -332,15 +336,10 @@ private:
     // What the next reader brings up to date.
     enum TStale : unsigned { StaleResults = 1, StalePowers = 2, StaleList = 4 };
 
-    // All that the planner's settings depend on, besides the frequencies.
-    using TPlanBasis = std::tuple<uint64_t, TSweepMode, bool, std::array<double, 2>, std::array<int, 2>,
-                                  std::array<int, 2>, bool, int, std::array<double, 2>>;
-
-    TModelKind Kind() const noexcept;
+    const TModelFacts& Facts() const noexcept;
     size_t Selected() const noexcept { return static_cast<size_t>(FSettings.ExtSelectPort); }
     double MeasuringTime() const noexcept;
     double SmallestSpan() const;
-    bool LimitsFilters() const noexcept;
 
     // Marks and events.
     void Restart();
@@ -372,10 +371,6 @@ private:
     void BuildPoints();
     std::vector<double> WantedFrequencies();
     double UnlimitedGridFrequency(int i) const noexcept;
-    void PlanList(std::vector<double> wanted);
-    bool PlanZM4800List(const std::vector<double>& wanted, bool endMayFail);
-    TPointSettings PlanZM4800Offsets(double center, const std::vector<double>& offsets) const;
-    void ReplaceList(std::vector<double> frequencies, TPointSettings settings);
     void FindSegments();
     size_t SegmentOfPoint(int i) const noexcept;
     void ResetMeasuredData();
@@ -399,13 +394,8 @@ private:
     uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;
 
     TFPoints FPoints;
-    bool FComplete = false;  // all points have results
-    std::vector<int> FMarkedPoints;
+    bool FComplete = false;          // all points have results
     std::vector<int> FSegmentFirst;  // where each segment begins in the list
-
-    // What the settings in FPoints were planned for; empty when they were not planned.
-    std::vector<double> FWanted;
-    TPlanBasis FPlanBasis;
 
     std::array<std::unique_ptr<TCalRange>, 2> FCalRanges;
     std::unique_ptr<TPowerAdjust> FPowerAdjust;

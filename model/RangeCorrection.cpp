@@ -12,13 +12,7 @@ void TRange::BuildCalRange(const TCalRange* source) {
     FCalRanges[0].reset();
     if (!source) return;
     auto terms = std::make_unique<TCalRange>(*this);
-    if (Kind() == TModelKind::QJ) {
-        for (int s = 0; s < 2; ++s)
-            for (int r = 0; r < 4; ++r) terms->TakePair(*source, r, s);
-    } else {
-        terms->TakePair(*source, 0, 0);
-        terms->TakePair(*source, 1, 0);
-    }
+    for (const auto [r, s] : Facts().MeasuredPairs) terms->TakePair(*source, r, s);
     FCalRanges[0] = std::move(terms);
 }
 

@@ -12,9 +12,6 @@ namespace {
 
 constexpr qsizetype PointDataSize = 32;
 
-// The pairs of receiving and source port whose corrected values become results.
-constexpr std::pair<int, int> ResultPairs[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {3, 0}, {2, 1}, {3, 1}};
-
 // Whether the frequencies of a file grow by equal ratios. Its first points tell.
 bool IsLogarithmic(const std::vector<double>& frequencies) {
     const auto count = frequencies.size();
@@ -36,19 +33,11 @@ void TRange::ApplySimulation(int i) {
 
 void TRange::FinishPoint(int s, int i) {
     TFPoints& points = MutablePoints();
-    const auto take = [&](int r, int source) { points.Result.Set(r, source, i, points.Corrected.At(r, source, i)); };
     CurrentPoint = i;
-    const bool fourPorts = Kind() == TModelKind::QJ;
-    if (fourPorts) {
-        take(s, s);
-        take(2, s);
-        take(3, s);
-    } else {
-        take(0, 0);
-        take(1, 0);
-    }
-    // With four ports a point is complete when both sources have measured it.
-    const bool complete = !fourPorts || s == 1;
+    for (const auto [r, source] : Facts().MeasuredPairs)
+        if (source == s) points.Result.Set(r, s, i, points.Corrected.At(r, s, i));
+    // A point is complete when all sources have measured it.
+    const bool complete = s == Facts().Sources - 1;
     if (complete && FApplyCorrections) ApplySimulation(i);
     if (!Busy && (complete || FPowerMeasurement)) OnPointDone();
 }
@@ -60,7 +49,7 @@ void TRange::FinishRangeSweep() {
 }
 
 void TRange::RecomputeResults() {
-    for (const auto& [r, s] : ResultPairs) {
+    for (const auto [r, s] : Facts().MeasuredPairs) {
         const auto corrected = std::as_const(FPoints.Corrected).Column(r, s);
         if (corrected.empty())
             FPoints.Result.Drop(r, s);

@@ -1,6 +1,5 @@
 #include <cmath>
 #include <numbers>
-#include <span>
 
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
@@ -68,7 +67,7 @@ void TRange::SetPortExtension(int p, double s) {
 }
 
 void TRange::SetExtSelectPort(int p) {
-    Assign(FSettings.ExtSelectPort, Limit(p, 0, Kind() == TModelKind::QJ ? 3 : 1), TEffect::None);
+    Assign(FSettings.ExtSelectPort, Limit(p, 0, Facts().Ports - 1), TEffect::None);
 }
 
 void TRange::SetExtLoss1Enabled(bool value) {

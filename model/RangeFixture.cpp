@@ -117,7 +117,7 @@ bool TRange::IsEmbeddingActive(int port) const noexcept {
 
 // M = A^-1 (S - R) (1 - R S)^-1 A with the diagonal matrices R = (Z - Z0) / (Z + Z0) and A = 2 sqrt(Z Z0) / (Z + Z0).
 void TRange::ApplyZConversion(int i) {
-    if (Kind() == TModelKind::QJ || (!IsZConversionActive(0) && !IsZConversionActive(1))) return;
+    if (!Facts().FixtureSimulation || (!IsZConversionActive(0) && !IsZConversionActive(1))) return;
     const double z0 = FKits.SystemZ0(), z1 = FSettings.ZConvValue[0], z2 = FSettings.ZConvValue[1];
     const TMatrix2x2 r{{(z1 - z0) / (z1 + z0), 0, 0, (z2 - z0) / (z2 + z0)}};
     const double a1 = 2 * std::sqrt(z0 * z1) / (z0 + z1), a2 = 2 * std::sqrt(z0 * z2) / (z0 + z2);
@@ -130,7 +130,7 @@ void TRange::ApplyZConversion(int i) {
 // The networks of port 1 stand before the measured one in the chain, those of port 2 after it. What is taken away lies
 // next to it, what is added outside.
 void TRange::ApplyFixtureNetworks(int i) {
-    if (Kind() == TModelKind::QJ) return;
+    if (!Facts().FixtureSimulation) return;
     const auto active = [this](int p) { return IsDeembeddingActive(p) || IsEmbeddingActive(p); };
     if (!active(0) && !active(1)) return;
     TFPoints& points = MutablePoints();

@@ -12,23 +12,6 @@
 
 namespace {
 
-// The service grid: from a point on, the frequencies go up from `Start` in equal steps, in MHz.
-struct TServiceBand {
-    int First;
-    double Start;
-    double Step;
-};
-constexpr std::array<TServiceBand, 5> ServiceBands{
-    {{0, 0.3, 0.05}, {14, 1, 0.1}, {34, 3, 1}, {131, 100, 2}, {231, 300, 5}}};
-constexpr std::array<TServiceBand, 6> LowServiceBands{
-    {{0, 0.009, 0.001}, {41, 0.05, 0.005}, {91, 0.3, 0.05}, {145, 3, 1}, {242, 100, 2}, {342, 300, 5}}};
-
-std::span<const TServiceBand> ServiceGrid(int modelIndex) noexcept {
-    if (modelIndex == 0 || modelIndex == 5 || modelIndex == 8) return ServiceBands;
-    if (modelIndex == 6 || modelIndex == 11) return LowServiceBands;
-    return {};
-}
-
 constexpr std::array<uint32_t, 5> AdjustPeriods = {3000, 10000, 30000, 100000, 300000};  // ms
 
 constexpr int OffsetAdjustPoints = 33;
@@ -53,7 +36,7 @@ double TRange::UnlimitedGridFrequency(int i) const noexcept {
             f = s.VVMFrequency;
             break;
         case TSweepMode::Service:
-            for (const auto& [first, start, step] : ServiceGrid(Instrument().Device.ModelIndex()))
+            for (const auto& [first, start, step] : Instrument().Planner().Limits().ServiceGrid)
                 if (i >= first) f = start + step * (i - first);
             break;
         case TSweepMode::SEGM:
@@ -65,15 +48,11 @@ double TRange::UnlimitedGridFrequency(int i) const noexcept {
     return f;
 }
 
-// Puts a list of its own in place of that of the settings, all points at the output power.
-void TRange::ReplaceList(std::vector<double> frequencies, TPointSettings settings) {
+void TRange::ReplacePoints(std::shared_ptr<const TPointPlan> plan) {
     FStale = 0;
-    FWanted.clear();
-    FMarkedPoints.clear();
     FSegmentFirst.clear();
-    FPoints.Frequency = std::move(frequencies);
-    if (FSettings.FOMState) FPoints.PortSetting = {settings, settings};
-    FPoints.Setting = std::move(settings);
+    FPoints.Frequency = plan->Frequency;
+    FPoints.Plan = std::move(plan);
     ResetMeasuredData();
     FPoints.Power.assign(FPoints.Frequency.size(), FSettings.OutputPower);
     FPoints.IFBW.clear();
@@ -89,12 +68,18 @@ void TRange::ReplaceList(std::vector<double> frequencies, TPointSettings setting
 // A narrow sweep over the port that is adjusted, while the other one stands still.
 void TRange::BuildOffsetAdjustPoints(double center) {
     const double step = GetFrequencySpan() / (OffsetAdjustPoints - 1);
-    std::vector<double> offsets;
-    for (int i = 0; i < OffsetAdjustPoints; ++i) offsets.push_back((i - OffsetAdjustPoints / 2) * step);
-    TPointSettings settings;
-    if (Kind() == TModelKind::ZM4800) settings = PlanZM4800Offsets(center, offsets);
-    for (double& f : offsets) f += center;
-    ReplaceList(std::move(offsets), std::move(settings));
+    const double source = PortFrequency(0, center) + PortFrequencyAdjustment(0);
+    const double receiver = PortFrequency(1, center) + PortFrequencyAdjustment(1);
+    auto plan = std::make_shared<TPointPlan>();
+    std::vector<TPortFrequencies> points;
+    for (int i = 0; i < OffsetAdjustPoints; ++i) {
+        const double offset = (i - OffsetAdjustPoints / 2) * step;
+        plan->Frequency.push_back(center + offset);
+        points.push_back(FSettings.FOMAdjPort == 0 ? TPortFrequencies{source + offset, receiver}
+                                                   : TPortFrequencies{source, receiver + offset});
+    }
+    plan->Settings[0] = Instrument().Planner().PlanPairs(points);
+    ReplacePoints(std::move(plan));
 }
 
 int TRange::FindMaxLevelPoint(int r) const {

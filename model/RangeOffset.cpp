@@ -14,11 +14,19 @@ constexpr double MostAdjustment = 0.5;  // MHz
 
 }  // namespace
 
+std::optional<TFrequencyOffset> TRange::FrequencyOffset() const {
+    const TRangeSettings& s = FSettings;
+    if (!s.FOMState) return std::nullopt;
+    TFrequencyOffset offset{.Lowest = GetMinFrequencyLimit(), .Highest = GetMaxFrequencyLimit()};
+    for (const size_t p : {0, 1})
+        offset.Ports[p] = {s.FOMMultiplier[p], s.FOMDivider[p], s.FOMOffset[p],
+                           PortFrequencyAdjustment(static_cast<int>(p))};
+    return offset;
+}
+
 double TRange::PortFrequency(int port, double f) const {
     const size_t p = OffsetPortIndex(port);
-    if (!FSettings.FOMState) return f;
-    return Limit(FSettings.FOMMultiplier[p] * f / FSettings.FOMDivider[p] + FSettings.FOMOffset[p],
-                 GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+    return FSettings.FOMState ? FrequencyOffset()->PortFrequency(p, f) : f;
 }
 
 double TRange::PortFrequencyAdjustment(int port) const {
@@ -28,9 +36,7 @@ double TRange::PortFrequencyAdjustment(int port) const {
 
 double TRange::StimulusFrequency(int port, double fPort) const {
     const size_t p = OffsetPortIndex(port);
-    if (!FSettings.FOMState || FSettings.FOMMultiplier[p] == 0) return fPort;
-    const double f = (fPort - FSettings.FOMOffset[p]) * FSettings.FOMDivider[p] / FSettings.FOMMultiplier[p];
-    return Limit(f - PortFrequencyAdjustment(port), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
+    return FSettings.FOMState ? FrequencyOffset()->StimulusFrequency(p, fPort) : fPort;
 }
 
 void TRange::SetFOMState(bool value) {

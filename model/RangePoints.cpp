@@ -8,7 +8,12 @@
 // Makes the list of points from the settings.
 
 void TRange::BuildPoints() {
-    PlanList(WantedFrequencies());
+    const TSweepMode mode = FSettings.SweepMode;
+    TPointRequest request{.Frequency = WantedFrequencies(), .LastMayBeMissing = mode == TSweepMode::SEGM};
+    // At one frequency an offset has no effect.
+    if (mode != TSweepMode::VVM && mode != TSweepMode::POW) request.Offset = FrequencyOffset();
+    FPoints.Plan = Instrument().Planner().Plan(std::move(request));
+    FPoints.Frequency = FPoints.Plan->Frequency;
     FindSegments();
     ResetMeasuredData();
     FillPowersAndFilters();
@@ -43,38 +48,12 @@ std::vector<double> TRange::WantedFrequencies() {
     return wanted;
 }
 
-// Finds the settings of the synthesizers for the list. Where there is no planner, or its tables are not built yet, the
-// points exist without settings.
-void TRange::PlanList(std::vector<double> wanted) {
-    const TRangeSettings& s = FSettings;
-    const TPlanBasis basis{Instrument().SyntZM4800.Revision(),
-                           s.SweepMode,
-                           s.FOMState,
-                           s.FOMOffset,
-                           s.FOMMultiplier,
-                           s.FOMDivider,
-                           s.FOMAdjust,
-                           s.FOMAdjPort,
-                           s.FOMAdjValue};
-    // Most changes leave the frequencies alone.
-    if (!FWanted.empty() && basis == FPlanBasis && wanted == FWanted) return;
-    FWanted.clear();
-    FMarkedPoints.clear();
-    FPoints.Setting = {};
-    FPoints.PortSetting = {};
-    if (Kind() == TModelKind::ZM4800 && PlanZM4800List(wanted, s.SweepMode == TSweepMode::SEGM)) {
-        FWanted = std::move(wanted);
-        FPlanBasis = basis;
-    } else {
-        FPoints.Frequency = std::move(wanted);
-    }
-}
-
 // Where each segment begins in the list, after points were left out.
 void TRange::FindSegments() {
+    const std::vector<int>& all = FPoints.Plan->Missing;
     size_t missing = 0;
     for (int& first : FSegmentFirst) {
-        while (missing < FMarkedPoints.size() && FMarkedPoints[missing] < first) ++missing;
+        while (missing < all.size() && all[missing] < first) ++missing;
         first -= static_cast<int>(missing);
     }
 }
@@ -92,8 +71,7 @@ void TRange::ResetMeasuredData() {
     for (TPairColumns* columns : {&FPoints.Raw, &FPoints.Corrected, &FPoints.Result}) columns->Reset(count);
     for (auto& column : FPoints.Aux) column.assign(size, 1e-10);
     for (auto& column : FPoints.Level) column.assign(size, -100);
-    for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24})
-        column->assign(Kind() == TModelKind::QJ ? size : 0, 0);
+    for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24}) column->assign(size, 0);
     for (auto& terms : FCalRanges) terms.reset();
     FPowerAdjust.reset();
     ReceiverCorrections.clear();
@@ -133,7 +111,7 @@ void TRange::FillPowersAndFilters() {
                     FPoints.Power[i] += (FPoints.Frequency[i] - FSettings.MinFrequency) * FSettings.PowerSlope * 0.001;
             break;
     }
-    if (LimitsFilters())
+    if (Facts().SlowFiltersAtLowFrequencies)
         for (size_t i = 0; i < count; ++i)
             FPoints.IFBW[i] = LimitIFBWForFrequency(FPoints.IFBW[i], FPoints.Frequency[i] * 1e6);
 }

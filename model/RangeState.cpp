@@ -59,7 +59,7 @@ void ForEachSetting(int part, TSettings& s, const TInstrument& instrument, F vis
     visit(QStringLiteral("AverageEnabled"), s.AverageEnabled, def.AverageEnabled, AnyValue);
     visit(QStringLiteral("PortExtensionsEnabled"), s.PortExtensionsEnabled, def.PortExtensionsEnabled, AnyValue);
     visit(QStringLiteral("ExtSelectPort"), s.ExtSelectPort, def.ExtSelectPort,
-          TBounds{0, instrument.Device.Kind() == TModelKind::QJ ? 3.0 : 1.0});
+          TBounds{0, instrument.Device.Facts().Ports - 1.0});
     for (size_t p = 0; p < 4; ++p) {
         const auto port = [&](const QString& pattern, auto& values, const auto& defaults) {
             visit(pattern.arg(p), values[p], defaults[p], AnyValue);

@@ -144,7 +144,7 @@ void TRange::SetPoints(int count) {
 
 void TRange::SetSweepMode(TSweepMode mode) {
     if (mode < TSweepMode::LIN || mode > TSweepMode::POW) return;
-    if (mode == TSweepMode::VVM && Kind() == TModelKind::QJ) return;
+    if (mode == TSweepMode::VVM && !Facts().VectorVoltmeter) return;
     Assign(FSettings.SweepMode, mode, TEffect::Points);
 }
 
@@ -157,16 +157,11 @@ void TRange::SetIFBW(int hz) {
     if (ifbw == FSettings.CommonIFBW) return;
     FSettings.CommonIFBW = ifbw;
     MarkPowersAndFilters();
-    Changed(LimitsFilters() ? TEffect::Points : TEffect::Data);
-}
-
-bool TRange::LimitsFilters() const noexcept {
-    const int model = Instrument().Device.ModelIndex();
-    return model == 6 || model == 11;
+    Changed(Facts().SlowFiltersAtLowFrequencies ? TEffect::Points : TEffect::Data);
 }
 
 int TRange::LimitIFBWForFrequency(int ifbw, double hz) const {
-    if (!LimitsFilters() || 3.0 * ifbw <= hz) return ifbw;
+    if (!Facts().SlowFiltersAtLowFrequencies || 3.0 * ifbw <= hz) return ifbw;
     const std::span<const int> table = Instrument().ChannelIFBWTable();
     size_t i = 1;
     while (i < table.size() && 3.0 * table[i] < hz) ++i;

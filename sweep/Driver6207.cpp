@@ -24,8 +24,6 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    uint64_t PlannerRevision() const noexcept override { return FModule.Instrument.Synt6207.Revision(); }
-
     void BeforeItem(const TRange& range) override {
         if (FModule.Scanner.DisableRFOut()) return;
         // The ratios A/B and B/A are measured without the analyzer's own source.

@@ -21,8 +21,6 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    uint64_t PlannerRevision() const noexcept override { return FModule.Instrument.SynthQJ.Revision(); }
-
     bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !FModule.Factory.PowerCalFailed(); }
 };
 

@@ -21,8 +21,6 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    uint64_t PlannerRevision() const noexcept override { return FModule.Instrument.SyntZM4800.Revision(); }
-
     void AppendFrames(const TRange& range, std::vector<TCmdRequest>& frames) const override {
         AppendZM4800Frames(FModule, range, frames);
     }

@@ -34,9 +34,6 @@ public:
 
     // ---- Commands
 
-    // Grows when the planner has changed: frames built before are out of date.
-    virtual uint64_t PlannerRevision() const noexcept { return 0; }
-
     // Appends all that measures a range once, as many passes as it takes: every settings frame before the first point
     // that needs it, and at the end the closing frame, whose answer ends the item. In power-measurement mode it is the
     // one point whose turn it is, without a closing frame.

@@ -36,10 +36,8 @@ public:
           FSettings(range.Settings()),
           FPoints(range.Points()),
           FFrames(frames) {
-        const bool offset = FSettings.FOMState;
         for (size_t pass = 0; pass < 2; ++pass)
-            FPointSettings[pass] =
-                std::get_if<std::vector<TZM4800PointSetting>>(offset ? &FPoints.PortSetting[pass] : &FPoints.Setting);
+            FPointSettings[pass] = FPoints.Plan->SettingsOf<TZM4800PointSetting>(static_cast<int>(pass));
         const TVVMMeasMode ratio = FSettings.VVMMeasMode;
         FSourceOff = module.Scanner.DisableRFOut() || (FSettings.SweepMode == TSweepMode::VVM &&
                                                        (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
@@ -51,7 +49,7 @@ public:
 
     void Add(int pass, bool last, int point) {
         const size_t i = static_cast<size_t>(point);
-        const TZM4800PointSetting& setting = (*FPointSettings[static_cast<size_t>(pass)])[i];
+        const TZM4800PointSetting& setting = FPointSettings[static_cast<size_t>(pass)][i];
         const bool first = point == FFirst;
 
         const TSourceSetting source = SourceSetting(point);
@@ -77,9 +75,7 @@ public:
 
     // False while the planner has no tables yet.
     bool HasSettings() const noexcept {
-        const auto complete = [this](const auto* settings) {
-            return settings && static_cast<int>(settings->size()) == FPoints.Count();
-        };
+        const auto complete = [this](const auto& settings) { return std::ssize(settings) == FPoints.Count(); };
         return FPoints.Count() > 0 && std::ranges::all_of(FPointSettings, complete);
     }
 
@@ -185,7 +181,7 @@ private:
     const TFPoints& FPoints;
     std::vector<TCmdRequest>& FFrames;
 
-    std::array<const std::vector<TZM4800PointSetting>*, 2> FPointSettings;
+    std::array<std::span<const TZM4800PointSetting>, 2> FPointSettings;
     bool FSourceOff;
     bool FOneFrequency;
     uint32_t FMeasureTicks;

@@ -56,7 +56,7 @@ void TScanner::EnsureScanList() {
 void TScanner::EnsureItem(TScanItem& item) {
     TRange& range = *item.Range;
     const TFamilyDriver& driver = FModule.Driver();
-    const uint64_t planner = driver.PlannerRevision();
+    const uint64_t planner = FModule.Instrument.Planner().Revision();
     if (item.PointsRevision != range.PointsRevision()) {
         UpdatePointCorrections(FModule, range);
         item.PointsRevision = range.PointsRevision();

@@ -5,8 +5,8 @@
 
 namespace {
 
-const std::vector<TZM4800PointSetting>& SettingsOf(const TPointSettings& settings) {
-    return std::get<std::vector<TZM4800PointSetting>>(settings);
+std::span<const TZM4800PointSetting> SettingsOf(const TFPoints& points, int pass = 0) {
+    return points.Plan->SettingsOf<TZM4800PointSetting>(pass);
 }
 
 void ExpectNear(const std::vector<double>& values, const std::vector<double>& expected, double tolerance = 1e-9) {
@@ -93,7 +93,7 @@ TEST(RangePoints, StimulusLiesInTheIntervalThatBeginsAtOrBelowIt) {
 // The synthesizers are set to the point's frequency, the receiver to that plus the intermediate one.
 TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
     TChannel channel;
-    EXPECT_TRUE(SettingsOf(channel.Range->Points().Setting).empty());
+    EXPECT_TRUE(SettingsOf(channel.Range->Points()).empty());
     channel.BuildTables();
     TRange& range = *channel.Range;
     const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
@@ -101,7 +101,7 @@ TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
     range.SetPoints(1001);
     const TFPoints& points = range.Points();
     ASSERT_EQ(points.Count() + std::ssize(range.MarkedPoints()), 1001);
-    const auto& settings = SettingsOf(points.Setting);
+    const auto settings = SettingsOf(points);
     ASSERT_EQ(std::ssize(settings), points.Count());
     for (size_t i = 0; i < settings.size(); ++i) {
         const double made = synth.SettingFrequency(settings[i].SignalPair);
@@ -119,12 +119,34 @@ TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
     ASSERT_GT(shifted.Count(), 990);
     for (size_t i = 0; i < shifted.Frequency.size(); ++i) {
         const double f = shifted.Frequency[i];
-        const auto& first = SettingsOf(shifted.PortSetting[0])[i];
-        const auto& second = SettingsOf(shifted.PortSetting[1])[i];
+        const auto& first = SettingsOf(shifted, 0)[i];
+        const auto& second = SettingsOf(shifted, 1)[i];
         ASSERT_NEAR(synth.SettingFrequency(first.HeterodynePair), f + intermediate, 1e-4);
         ASSERT_NEAR(synth.SettingFrequency(second.SignalPair), f, 1e-4);
         ASSERT_NEAR(synth.SettingFrequency(second.HeterodynePair), 2 * f + 10 + intermediate, 1e-4);
     }
+}
+
+TEST(RangePoints, ChannelsWithEqualStimulusShareTheirPlan) {
+    TChannel channel;
+    channel.BuildTables();
+    TRange& range = *channel.Range;
+    const std::unique_ptr<TRange> other(New<TRange>(&channel.Scanner, channel.Kits));
+    other->SetPointDelay(3);
+    const auto plan = range.Points().Plan;
+    EXPECT_EQ(other->Points().Plan, plan);
+    other->SetStopFrequency(500);
+    EXPECT_NE(other->Points().Plan, plan);
+    range.SetStopFrequency(500);
+    EXPECT_EQ(range.Points().Plan, other->Points().Plan);
+    range.SetFOMState(true);
+    EXPECT_NE(range.Points().Plan, other->Points().Plan);
+    // Other settings of the synthesizers are another plan.
+    channel.Instrument.SyntZM4800.SetReferenceCorrection(100);
+    channel.Instrument.SyntZM4800.SetReferenceCorrectionState(true);
+    const auto before = other->Points().Plan;
+    other->RebuildPoints();
+    EXPECT_NE(other->Points().Plan, before);
 }
 
 // With a wide clearance from spurs some frequencies have no setting, with a wider one none has.
@@ -144,7 +166,7 @@ TEST(RangePoints, FrequenciesWithoutSettingAreLeftOut) {
     const std::vector<int>& missing = range.MarkedPoints();
     ASSERT_FALSE(missing.empty());
     EXPECT_EQ(range.PointCount() + std::ssize(missing), 202);
-    EXPECT_EQ(std::ssize(SettingsOf(range.Points().Setting)), range.PointCount());
+    EXPECT_EQ(std::ssize(SettingsOf(range.Points())), range.PointCount());
     const auto first = std::ranges::count_if(missing, [](int i) { return i < 101; });
     const int begin = 101 - static_cast<int>(first);  // of the second segment
     EXPECT_EQ(range.GetPointDelay(begin - 1), 0);
@@ -155,7 +177,7 @@ TEST(RangePoints, FrequenciesWithoutSettingAreLeftOut) {
     channel.Instrument.SyntZM4800.SetSettings(settings);
     range.RebuildPoints();
     EXPECT_EQ(range.PointCount(), 202);
-    EXPECT_TRUE(SettingsOf(range.Points().Setting).empty());
+    EXPECT_TRUE(SettingsOf(range.Points()).empty());
 }
 
 TEST(RangePoints, ListIsBuiltOnceByWhoeverNeedsIt) {
@@ -248,7 +270,7 @@ TEST(RangePoints, OffsetAdjustmentSweepsOverOnePort) {
     const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
     const double intermediate = channel.Instrument.DeviceIntermediateFrequency();
     for (size_t i = 0; i < 33; ++i) {
-        const auto& setting = SettingsOf(points.PortSetting[1])[i];
+        const auto& setting = SettingsOf(points, 1)[i];
         EXPECT_NEAR(synth.SettingFrequency(setting.SignalPair), 500, 1e-4);
         EXPECT_NEAR(synth.SettingFrequency(setting.HeterodynePair), points.Frequency[i] + intermediate, 1e-4);
     }

@@ -22,20 +22,17 @@ inline std::string Text(const TCmdRequest& frame) {
 // high ones at 2400 MHz.
 inline void SetWords(TRange& range) {
     TFPoints& points = range.MutablePoints();
-    const auto fill = [&](TPointSettings& settings, int first) {
-        auto& rows = settings.emplace<std::vector<TZM4800PointSetting>>(static_cast<size_t>(points.Count()));
+    auto plan = std::make_shared<TPointPlan>(*points.Plan);
+    const int first[] = {range.Settings().FOMState ? 0x10 : 1, 0x20};
+    for (size_t pass = 0; pass < 2; ++pass) {
+        auto& rows = plan->Settings[pass].emplace<std::vector<TZM4800PointSetting>>(points.Frequency.size());
         for (size_t i = 0; i < rows.size(); ++i) {
-            const int frac = first + static_cast<int>(i);
+            const int frac = first[pass] + static_cast<int>(i);
             rows[i].SignalPair = {2, 150, frac, 4095, 0, 2, 240, frac, 4094, 0};
             rows[i].HeterodynePair = {1, 75, frac, 4093, 0, 1, 120, frac, 4092, 0};
         }
-    };
-    if (range.Settings().FOMState) {
-        fill(points.PortSetting[0], 0x10);
-        fill(points.PortSetting[1], 0x20);
-    } else {
-        fill(points.Setting, 1);
     }
+    points.Plan = std::move(plan);
 }
 
 // Words 1 to 4 of the control words: charge pump code 5 of the low synthesizers, 3 of the high ones.

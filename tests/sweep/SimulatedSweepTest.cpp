@@ -147,12 +147,14 @@ TEST_F(SimulatedSweep, WrongSettingsGiveNoise) {
     EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
 
     const auto spoil = [&](auto change) {
-        auto& point = std::get<std::vector<TZM4800PointSetting>>(range.MutablePoints().Setting)[1];
-        const TZM4800PointSetting good = point;
-        change(point);
+        auto& plan = range.MutablePoints().Plan;
+        const auto good = plan;
+        const auto spoiled = std::make_shared<TPointPlan>(*good);
+        change(std::get<std::vector<TZM4800PointSetting>>(spoiled->Settings[0])[1]);
+        plan = spoiled;
         Engine.Scanner.RebuildScanList();
         EXPECT_LT(level(), 1e-3);
-        point = good;
+        plan = good;
         Engine.Scanner.RebuildScanList();
         return Analyzer.TakeComplaints();
     };

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <variant>
+#include <vector>
+
+// What the synthesizers are set to at one point, a record for each family of analyzers. The planners fill the records,
+// the command frames carry their words.
+
+// One frequency channel of the ZM4800 family: reference divider, INT, FRAC, MOD and reference doubler of its two
+// synthesizers.
+struct TSynthPairSetting {
+    int LowR = 0;
+    int LowInt = 0;
+    int LowFrac = 0;
+    int LowMod = 0;
+    int LowDoubler = 0;
+    int HighR = 0;
+    int HighInt = 0;
+    int HighFrac = 0;
+    int HighMod = 0;
+    int HighDoubler = 0;
+
+    bool operator==(const TSynthPairSetting&) const = default;
+};
+
+struct TZM4800PointSetting {
+    TSynthPairSetting SignalPair, HeterodynePair;
+};
+
+// One synthesizer of the 6207 family.
+struct TPllSetting {
+    int32_t Word = 0;             // FRAC
+    std::array<int, 2> Values{};  // reference divider, INT
+    uint8_t Flags = 0;            // bit 0 shifted IF, 3 below 10 MHz, 4 second mixer oscillator, 5 below 282.5 kHz
+    uint8_t Dividers = 0;         // bits 0-1 and 2-3 log2 of output and feedback divider, 4 prescaler, 5-7 filter
+    uint8_t Extra = 0;
+
+    bool operator==(const TPllSetting&) const = default;
+};
+
+struct T6207PointSetting {
+    std::array<TPllSetting, 2> Pll;  // signal, heterodyne
+};
+
+// One synthesizer of the QJ family.
+struct TQJSynthSetting {
+    uint16_t Int = 0;
+    uint16_t Factor = 0;
+    uint32_t Frac = 0;
+    uint32_t Mod = 0;
+    uint8_t RefDivider = 0;
+    uint8_t Doubler = 0;
+    uint8_t DividerCode = 0;
+    uint8_t Enabled = 0;
+    uint8_t DividerOn = 0;
+    uint8_t Band = 0;     // of the oscillator, 1..7
+    uint8_t CapCode = 0;  // its capacitor code, 0..183
+    uint8_t RefIndex = 0;
+    uint8_t HighBand = 0;
+
+    bool operator==(const TQJSynthSetting&) const = default;
+};
+
+struct TQJPointSetting {
+    TQJSynthSetting QJSignal, QJHeterodyne;
+    int QJIfMode = 0;
+    int QJPointMode = 0;
+};
+
+// The records of all points of a list. Empty when nothing can be planned: for a model without a planner, and before its
+// tables are built.
+using TPointSettings =
+    std::variant<std::vector<TZM4800PointSetting>, std::vector<T6207PointSetting>, std::vector<TQJPointSetting>>;
