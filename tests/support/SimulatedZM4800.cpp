@@ -118,8 +118,8 @@ private:
         double level = 0.3 + 0.6 * std::sin(f / 190) + 0.3 * std::cos(f / 61);
         double saturation = 3000;  // code
         if (FWideRange && f >= 1000) {
-            level -= 5;
-            saturation = 900;
+            level -= 7.2;
+            saturation = 1500;
         }
         if (f < 0.02) level -= 1.5;
         // Beyond it the synthesizers work in another band.
