@@ -5,6 +5,7 @@
 #include <QString>
 #include <QStringList>
 #include <algorithm>
+#include <cstring>
 #include <type_traits>
 
 // Where files lie, what a name means, and safe reading and writing.
@@ -52,11 +53,22 @@ QStringList SplitLines(const QString& text);
 template <class T, class F>
 void ForEachLine(T text, F&& work) {
     using C = std::remove_cv_t<typename T::value_type>;
+    const auto find = [&text](auto from, char16_t c) {
+        if constexpr (sizeof(C) > 1)
+            return std::find(from, text.end(), C(c));
+        else if (const void* const at = from == text.end() ? nullptr : std::memchr(from, c, text.end() - from))
+            return static_cast<decltype(from)>(at);
+        else
+            return text.end();
+    };
+    auto feed = find(text.begin(), u'\n'), carriageReturn = find(text.begin(), u'\r');
     for (auto start = text.begin(); start != text.end();) {
-        const auto end = std::find_if(start, text.end(), [](C c) { return c == C(u'\r') || c == C(u'\n'); });
+        const auto end = std::min(feed, carriageReturn);
         work(T(start, end));
         if (end == text.end()) break;
         start = end + 1;
         if (*end == C(u'\r') && start != text.end() && *start == C(u'\n')) ++start;
+        if (feed < start) feed = find(start, u'\n');
+        if (carriageReturn < start) carriageReturn = find(start, u'\r');
     }
 }

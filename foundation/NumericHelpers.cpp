@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
 
 #include "foundation/TextConversions.h"
@@ -20,18 +21,40 @@ QString Word(const std::array<const char16_t*, N>& words, int code) {
 }  // namespace
 
 std::vector<double> ParseNumberList(QStringView text) {
-    std::vector<double> numbers;
-    const auto separates = [](QChar c) { return QStringView(u"\t !:;|\r\n").contains(c); };
-    for (auto start = text.begin(); start != text.end();) {
-        const auto end = std::find_if(start, text.end(), separates);
-        if (end != start) {
-            const auto number = ParseFloatAnySeparator(QStringView(start, end));
-            if (!number) break;
-            numbers.push_back(*number);
-        }
-        start = end == text.end() ? end : end + 1;
-    }
+    const QByteArray bytes = text.toLatin1();
+    std::vector<double> numbers(static_cast<size_t>(bytes.size() + 1) / 2);
+    numbers.resize(ParseNumberList(bytes, numbers));
     return numbers;
+}
+
+size_t ParseNumberList(QByteArrayView text, std::span<double> numbers) noexcept {
+    const auto separates = [](char c) {
+        return c == ' ' || c == '\t' || c == '!' || c == ':' || c == ';' || c == '|' || c == '\r' || c == '\n';
+    };
+    const char* const end = text.end();
+    size_t count = 0;
+    for (const char* start = text.begin(); start != end;) {
+        if (separates(*start)) {
+            ++start;
+            continue;
+        }
+        // Nearly all words are plain numbers, and reading one finds its end.
+        double number = 0;
+        const char* const digit = *start == '-' && start + 1 != end ? start + 1 : start;
+        auto [stop, failure] = *digit >= '0' && *digit <= '9'
+                                   ? std::from_chars(start, end, number)
+                                   : std::from_chars_result{start, std::errc::invalid_argument};
+        if (failure != std::errc() || (stop != end && !separates(*stop))) {
+            stop = std::find_if(start, end, separates);
+            const auto other = ParseFloatAnySeparator(QByteArrayView(start, stop));
+            if (!other) break;
+            number = *other;
+        }
+        if (count < numbers.size()) numbers[count] = number;
+        ++count;
+        start = stop;
+    }
+    return count;
 }
 
 double StepValue(double value, int rate, double minStep) noexcept {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QByteArrayView>
 #include <QString>
 #include <QStringView>
 #include <bit>
@@ -12,6 +13,8 @@
 // The numbers of a text, separated by blanks, tabs, line breaks or any of "!:;|", up to the first word that is none. A
 // comma is a decimal separator.
 std::vector<double> ParseNumberList(QStringView text);
+// For files with many lines: puts the first ones into `numbers` and returns how many there are in all.
+size_t ParseNumberList(QByteArrayView text, std::span<double> numbers) noexcept;
 
 // The rule behind every increment of a number field: `value` moved by `rate` steps and put on a multiple of the step. A
 // step is a tenth of the value's decade, but at least `minStep`.

@@ -51,7 +51,7 @@ bool ReadOptions(const QString& line, TOptions& options) {
 
 TComplex ToComplex(TFormat format, double a, double b) {
     if (format == TFormat::RealImaginary) return {a, b};
-    const double magnitude = format == TFormat::DecibelAngle ? std::pow(10, 0.05 * a) : a;
+    const double magnitude = format == TFormat::DecibelAngle ? std::exp(a * (std::numbers::ln10 / 20)) : a;
     const double angle = b / 180 * std::numbers::pi;
     return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
 }
@@ -82,15 +82,14 @@ bool ReadFile(const QString& name, size_t parameters, TData& data) {
     ForEachLine(QByteArrayView(text), [&](QByteArrayView bytes) {
         const QByteArrayView trimmed = Trimmed(bytes);
         if (!good || trimmed.isEmpty() || trimmed.front() == '!') return;
-        const QString line = QString::fromLatin1(trimmed);
         if (bytes.size() > LongestLine || !begun) {
-            good = bytes.size() <= LongestLine && ReadOptions(line, options);
+            good = bytes.size() <= LongestLine && ReadOptions(QString::fromLatin1(trimmed), options);
             begun = true;
             return;
         }
         // Lines with another count are noise data, or belong to more ports.
-        const std::vector<double> numbers = ParseNumberList(line);
-        if (numbers.size() != 1 + 2 * parameters) return;
+        std::array<double, 9> numbers;
+        if (ParseNumberList(trimmed, numbers) != 1 + 2 * parameters) return;
         const double hz = numbers[0] * options.Hz;
         if (!data.Hz.empty() && SameValue(hz * 1e-6, data.Hz.back() * 1e-6)) return;
         data.Hz.push_back(hz);
