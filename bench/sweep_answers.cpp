@@ -53,8 +53,7 @@ void AnswersToPoints(benchmark::State& state) {
     range->SetPoints(Points);
     range->SetActive(true);
     range->SetAverageEnabled(state.range(0) != 0);
-    const TCalRange calibration = Calibration();
-    range->BuildCalRange(&calibration);
+    range->BuildCalRange(std::make_shared<const TCalRange>(Calibration()));
     module.Scanner.RebuildScanList();
     module.Scanner.EnsureScanList();
     const std::vector<TReply> answers = Answers();

@@ -39,7 +39,7 @@ struct TChannels {
         Module.Scanner.RebuildScanList();
         Module.Scanner.EnsureScanList();
         // Measured and calibrated, as in use.
-        const TCalRange calibration = [] {
+        const auto calibration = [] {
             TCalRange terms = TCalRangeFromFrequencies(std::vector<double>{0.1, 2000});
             for (int i = 0; i < 2; ++i) {
                 terms.SetPortTerm1(0, i, 0.9);
@@ -49,10 +49,10 @@ struct TChannels {
             }
             terms.SetCalType(0, 0, TCalMethod::FullOnePort);
             terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
-            return terms;
+            return std::make_shared<const TCalRange>(terms);
         }();
         for (const auto& range : Ranges) {
-            range->BuildCalRange(&calibration);
+            range->BuildCalRange(calibration);
             for (int i = 0; i < range->PointCount(); ++i) ProcessMeasuredBlock(Module, *range, 0, i, 1, 0.5, 0.5);
         }
         Megabytes = ResidentMegabytes() - before;

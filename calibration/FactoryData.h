@@ -52,7 +52,7 @@ struct TQJv1PowerCalPoint {
 // Empty until it has been read: every answer is neutral then.
 struct TFactoryData {
     // Error terms of the instrument itself; null without factory calibration.
-    std::unique_ptr<TCalRange> ErrorTerms;
+    std::shared_ptr<const TCalRange> ErrorTerms;
 
     // Ascending by frequency. Only the table of the instrument's family has records.
     std::vector<TPowerCalPoint> PowerTable;

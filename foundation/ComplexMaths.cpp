@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 namespace {
 
@@ -10,15 +9,40 @@ TComplex Divisor(const TComplex& z) noexcept {
     return IsNearZero(z) ? TComplex(1e-9) : z;
 }
 
+// Neighbours in a table of many points differ by small angles. For them the first terms of the series give all digits,
+// in a fraction of the time.
+constexpr double SmallAngle = 0.1;
+
+double AngleOf(double re, double im) noexcept {
+    if (!(std::abs(im) < SmallAngle * re)) return std::atan2(im, re);
+    const double q = im / re, x = q * q;
+    return q * (1 - x * (1. / 3 - x * (1. / 5 - x * (1. / 7 - x * (1. / 9 - x * (1. / 11 - x * (1. / 13 - x / 15)))))));
+}
+
+TComplex UnitAt(double angle) noexcept {
+    if (!(std::abs(angle) < SmallAngle)) return {std::cos(angle), std::sin(angle)};
+    const double x = angle * angle;
+    return {1 - x / 2 * (1 - x / 12 * (1 - x / 30 * (1 - x / 56 * (1 - x / 90)))),
+            angle * (1 - x / 6 * (1 - x / 20 * (1 - x / 42 * (1 - x / 72))))};
+}
+
 }  // namespace
 
-TComplex InterpolateComplexPolar(const TComplex& z1, const TComplex& z2, double t) noexcept {
-    if (IsNearZero(z1) || IsNearZero(z2)) return z1 + t * (z2 - z1);
-    const double phase = std::arg(z1);
-    const double turn = std::remainder(std::arg(z2) - phase, 2 * std::numbers::pi);
-    const double magnitude = std::abs(z1) + t * (std::abs(z2) - std::abs(z1));
-    const double angle = phase + t * turn;
-    return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
+TPolarSegment::TPolarSegment(const TComplex& z1, const TComplex& z2) noexcept
+    : FStraight(IsNearZero(z1) || IsNearZero(z2)), FStart(z1), FWay(z2 - z1) {
+    if (FStraight) return;
+    // z2 / z1, but for its size
+    const double re = z2.real() * z1.real() + z2.imag() * z1.imag();
+    const double im = z2.imag() * z1.real() - z2.real() * z1.imag();
+    FWay = {std::abs(z2) / std::abs(z1) - 1, AngleOf(re, im)};
+}
+
+TComplex TPolarSegment::At(double t) const noexcept {
+    if (FStraight) return FStart + t * FWay;
+    const double growth = 1 + t * FWay.real();
+    const TComplex turn = UnitAt(t * FWay.imag());
+    return {growth * (FStart.real() * turn.real() - FStart.imag() * turn.imag()),
+            growth * (FStart.real() * turn.imag() + FStart.imag() * turn.real())};
 }
 
 TMatrix2x2 Invert(const TMatrix2x2& m) noexcept {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <complex>
 #include <cstddef>
 #include <vector>
@@ -29,8 +30,22 @@ inline TComplex Divide(const TComplex& a, const TComplex& b) noexcept {
 }
 
 // From z1 at t = 0 to z2 at t = 1: magnitude and phase move linearly, the phase the shorter way round. On a straight
-// line when one of them is near zero. Other t extrapolate.
-TComplex InterpolateComplexPolar(const TComplex& z1, const TComplex& z2, double t) noexcept;
+// line when one of them is near zero. Other t extrapolate. For many places between the same two values.
+class TPolarSegment {
+public:
+    TPolarSegment() = default;
+    TPolarSegment(const TComplex& z1, const TComplex& z2) noexcept;
+
+    TComplex At(double t) const noexcept;
+
+private:
+    bool FStraight = true;
+    TComplex FStart, FWay;  // unless straight, the way is growth in parts of the magnitude, and turn
+};
+
+inline TComplex InterpolateComplexPolar(const TComplex& z1, const TComplex& z2, double t) noexcept {
+    return TPolarSegment(z1, z2).At(t);
+}
 
 // N rows of N elements, reached by m(row, column) from 0.
 template <std::size_t N>

@@ -10,8 +10,8 @@
 
 // Small numeric rules that many parts of the program share.
 
-// The numbers of a text, separated by blanks, tabs, line breaks or any of "!:;|", up to the first word that is none. A
-// comma is a decimal separator.
+// The numbers of a text, separated by blanks, tabs, line breaks or any of "!:;|", up to the first word that is not a
+// number. A comma is a decimal separator.
 std::vector<double> ParseNumberList(QStringView text);
 // For files with many lines: puts the first ones into `numbers` and returns how many there are in all.
 size_t ParseNumberList(QByteArrayView text, std::span<double> numbers) noexcept;

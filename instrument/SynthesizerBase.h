@@ -43,8 +43,8 @@ struct TAddressBase {
     double BucketWidth = 0;       // Hz
     double CompareFrequency = 0;  // Hz
 
-    // Does nothing when the index stands for this table and frequency already. Without a built table, or with a
-    // frequency that is none, the index is empty and not built.
+    // Does nothing when the index stands for this table and frequency already. Without a built table, or with
+    // an invalid frequency, the index is empty and not built.
     void BuildAddressIndex(const TMultiplierBase& multipliers, double compareHz);
 
 private:

@@ -1,8 +1,11 @@
 #include "model/CalRange.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "foundation/ComplexMaths.h"
+#include "foundation/Threads.h"
 #include "model/Intervals.h"
 #include "model/Range.h"
 
@@ -24,7 +27,12 @@ QString CalMethodLabel(TCalMethod method) {
     return {};
 }
 
-TCalRange::TCalRange(std::vector<double> frequencies) : FFrequency(std::move(frequencies)) {
+TCalRange::TCalRange(std::span<const double> frequencies) {
+    SetFrequencies(frequencies);
+}
+
+void TCalRange::SetFrequencies(std::span<const double> frequencies) {
+    FFrequency.assign(frequencies.begin(), frequencies.end());
     for (TPairColumns* columns : {&FPortTerm1, &FPortTerm2, &FPortTerm3, &FPathTerm1, &FPathTerm2})
         columns->Reset(Count());
 }
@@ -32,7 +40,7 @@ TCalRange::TCalRange(std::vector<double> frequencies) : FFrequency(std::move(fre
 TCalRange::TCalRange(const TRange& range) : TCalRange(range.Points().Frequency) {}
 
 TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies) {
-    return TCalRange(std::vector<double>(frequencies.begin(), frequencies.end()));
+    return TCalRange(frequencies);
 }
 
 int TCalRange::FindInterval(double f) const noexcept {
@@ -41,29 +49,19 @@ int TCalRange::FindInterval(double f) const noexcept {
 
 namespace {
 
-// A place between two points of a grid.
-struct TPlace {
-    int Index = 0;
-    double T = 0;
-};
-
-TPlace PlaceIn(const std::vector<double>& grid, int interval, double f) noexcept {
-    const auto i = static_cast<size_t>(interval);
-    const double width = grid[i + 1] - grid[i];
-    return {interval, std::abs(width) <= 1e-12 ? 0 : (f - grid[i]) / width};
+TComplex Interpolate(const TPairColumns& columns, int r, int s, TGridPlace place) noexcept {
+    if (!columns.Has(r, s) || place.T == 0) return columns.At(r, s, place.Interval);
+    return InterpolateComplexPolar(columns.At(r, s, place.Interval), columns.At(r, s, place.Interval + 1), place.T);
 }
 
-TComplex Interpolate(const TPairColumns& columns, int r, int s, TPlace place) noexcept {
-    if (!columns.Has(r, s) || place.T == 0) return columns.At(r, s, place.Index);
-    return InterpolateComplexPolar(columns.At(r, s, place.Index), columns.At(r, s, place.Index + 1), place.T);
-}
+constexpr size_t PointsAtOnce = 4096;
 
 }  // namespace
 
 TPairTerms TCalRange::InterpolateTerms(int r, int s, double f) const noexcept {
     TPairTerms terms = InterpolatePortTerms(s, f);
     if (Count() < 2 || GetCalType(r, s) == TCalMethod::None) return terms;
-    const TPlace place = PlaceIn(FFrequency, FindInterval(f), f);
+    const TGridPlace place = PlaceIn(FFrequency, FindInterval(f), f);
     terms.PathTerm1 = Interpolate(FPathTerm1, r, s, place);
     terms.PathTerm2 = Interpolate(FPathTerm2, r, s, place);
     return terms;
@@ -72,7 +70,7 @@ TPairTerms TCalRange::InterpolateTerms(int r, int s, double f) const noexcept {
 TPairTerms TCalRange::InterpolatePortTerms(int s, double f) const noexcept {
     TPairTerms terms;
     if (Count() < 2 || GetCalType(s, s) == TCalMethod::None) return terms;
-    const TPlace place = PlaceIn(FFrequency, FindInterval(f), f);
+    const TGridPlace place = PlaceIn(FFrequency, FindInterval(f), f);
     terms.PortTerm1 = Interpolate(FPortTerm1, s, s, place);
     terms.PortTerm2 = Interpolate(FPortTerm2, s, s, place);
     terms.PortTerm3 = Interpolate(FPortTerm3, s, s, place);
@@ -84,27 +82,78 @@ TComplex TCalRange::InterpolatePathTerm1(int r, int s, double f) const noexcept 
     return Interpolate(FPathTerm1, r, s, PlaceIn(FFrequency, FindInterval(f), f));
 }
 
-void TCalRange::TakePair(const TCalRange& source, int r, int s) {
-    SetCalType(r, s, source.GetCalType(r, s));
-    if (source.Count() < 2 || GetCalType(r, s) == TCalMethod::None) return;
-    std::vector<TPlace> places;
-    places.reserve(FFrequency.size());
-    int interval = 0;
-    for (const double f : FFrequency) {
-        interval = WalkToInterval(source.FFrequency, interval, f);
-        places.push_back(PlaceIn(source.FFrequency, interval, f));
-    }
-    const auto take = [&](TPairColumns& own, const TPairColumns& other) {
-        if (!other.Has(r, s)) return own.Drop(r, s);
-        const std::span<TComplex> column = own.Column(r, s);
-        for (size_t i = 0; i < column.size(); ++i) column[i] = Interpolate(other, r, s, places[i]);
+// Calls visit(term, r, s) for all that are there.
+template <class F>
+void TCalRange::ForEachColumn(F visit) const {
+    constexpr TPairColumns TCalRange::*terms[] = {&TCalRange::FPortTerm1, &TCalRange::FPortTerm2,
+                                                  &TCalRange::FPortTerm3, &TCalRange::FPathTerm1,
+                                                  &TCalRange::FPathTerm2};
+    for (const auto term : terms)
+        for (int r = 0; r < TPairColumns::Receivers; ++r)
+            for (int s = 0; s < TPairColumns::Sources; ++s)
+                if ((this->*term).Has(r, s)) visit(term, r, s);
+}
+
+// Whether every pair with terms has a method, too.
+bool TCalRange::HasNoLooseTerms() const {
+    bool loose = false;
+    ForEachColumn([&](auto, int r, int s) { loose |= GetCalType(r, s) == TCalMethod::None; });
+    return !loose;
+}
+
+// Takes all methods, and the terms of the pairs that have one. On the same grid each point has those of its own.
+void TCalRange::Take(const TCalRange& source, bool sameGrid) {
+    FCalType = source.FCalType;
+    if (source.Count() < 2) return;
+
+    struct TColumn {
+        std::span<const TComplex> From;
+        std::span<TComplex> To;
     };
-    if (r == s) {
-        take(FPortTerm1, source.FPortTerm1);
-        take(FPortTerm2, source.FPortTerm2);
-        take(FPortTerm3, source.FPortTerm3);
+    std::vector<TColumn> columns;
+    source.ForEachColumn([&](TPairColumns TCalRange::*term, int r, int s) {
+        if (GetCalType(r, s) != TCalMethod::None)
+            columns.push_back({(source.*term).Column(r, s), (this->*term).Column(r, s)});
+    });
+
+    const size_t count = FFrequency.size(), pieces = (count + PointsAtOnce - 1) / PointsAtOnce;
+    std::atomic<size_t> next = 0;
+    RunOnThreads(pieces, [&] {
+        std::array<TGridPlace, PointsAtOnce> places;
+        for (size_t piece; (piece = next++) < pieces;) {
+            const size_t first = piece * PointsAtOnce, size = std::min(PointsAtOnce, count - first);
+            int interval = source.FindInterval(FFrequency[first]);
+            for (size_t i = 0; i < size; ++i) {
+                interval = WalkToInterval(source.FFrequency, interval, FFrequency[first + i]);
+                places[i] = sameGrid ? TGridPlace{static_cast<int>(first + i)}
+                                     : PlaceIn(source.FFrequency, interval, FFrequency[first + i]);
+            }
+            for (const TColumn& column : columns)
+                ValuesAt(column.From, std::span(places).first(size), column.To.subspan(first, size));
+        }
+    });
+}
+
+std::shared_ptr<const TCalRange> TermsAt(const std::vector<double>& frequencies,
+                                         const std::shared_ptr<const TCalRange>& source,
+                                         std::shared_ptr<const TCalRange> former) {
+    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
+    const bool sameGrid = std::ranges::equal(source->FFrequency, frequencies, same);
+    if (sameGrid && source->HasNoLooseTerms()) return source;
+    auto& known = source->FOnOtherGrids.Known;
+    std::erase_if(known, [](const auto& terms) { return terms.expired(); });
+    for (const auto& candidate : known)
+        if (auto terms = candidate.lock(); terms && terms->FFrequency == frequencies) return terms;
+
+    // Fresh memory of this size costs more than the terms.
+    std::shared_ptr<TCalRange> terms;
+    if (former && former != source && former.use_count() == 1) {
+        terms = std::const_pointer_cast<TCalRange>(std::move(former));
+        terms->SetFrequencies(frequencies);
     } else {
-        take(FPathTerm1, source.FPathTerm1);
-        take(FPathTerm2, source.FPathTerm2);
+        terms.reset(new TCalRange(frequencies));
+        known.push_back(terms);
     }
+    terms->Take(*source, sameGrid);
+    return terms;
 }

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <array>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,9 @@ struct TPairTerms {
 
 // Error terms of a calibration on a grid of ascending frequencies. A pair of receiving port r and source port s without
 // a method reads as ideal, whatever terms it holds.
+//
+// Channels hold it as std::shared_ptr<const TCalRange>. From then on it stays as it is: another calibration is another
+// object.
 class TCalRange {
 public:
     TCalRange() = default;
@@ -59,13 +63,27 @@ public:
     TPairTerms InterpolatePortTerms(int s, double f) const noexcept;
     TComplex InterpolatePathTerm1(int r, int s, double f) const noexcept;
 
-    // Takes the method and the terms of a pair from another grid, interpolated onto this one: port terms for (s, s),
-    // path terms for the others.
-    void TakePair(const TCalRange& source, int r, int s);
-
 private:
-    explicit TCalRange(std::vector<double> frequencies);
+    explicit TCalRange(std::span<const double> frequencies);
     friend TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies);
+    friend std::shared_ptr<const TCalRange> TermsAt(const std::vector<double>& frequencies,
+                                                    const std::shared_ptr<const TCalRange>& source,
+                                                    std::shared_ptr<const TCalRange> former);
+
+    // What was made of these terms for other grids. A copy may be changed, so that it begins without.
+    struct TOnOtherGrids {
+        std::vector<std::weak_ptr<const TCalRange>> Known;
+
+        TOnOtherGrids() = default;
+        TOnOtherGrids(const TOnOtherGrids&) noexcept {}
+        TOnOtherGrids& operator=(const TOnOtherGrids&) noexcept { return Known.clear(), *this; }
+    };
+
+    template <class F>
+    void ForEachColumn(F visit) const;
+    bool HasNoLooseTerms() const;
+    void SetFrequencies(std::span<const double> frequencies);
+    void Take(const TCalRange& source, bool sameGrid);
 
     static constexpr size_t Index(int port) noexcept { return static_cast<size_t>(port); }
 
@@ -73,6 +91,15 @@ private:
     TPairColumns FPortTerm1{1}, FPortTerm2{0}, FPortTerm3{0};
     TPairColumns FPathTerm1{1}, FPathTerm2{0};
     std::array<std::array<TCalMethod, 2>, 4> FCalType{};
+    mutable TOnOtherGrids FOnOtherGrids;
 };
 
 TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies);
+
+// The terms on the points of a channel, one for each frequency. The source itself when they are its own, to 1 Hz: in a
+// power sweep each point has terms of its own then, though all are at one frequency. Otherwise they are interpolated,
+// once for all who ask for the same points while somebody holds them. `former` is what the source gave for other
+// points; when nobody else holds it, its memory is used again.
+std::shared_ptr<const TCalRange> TermsAt(const std::vector<double>& frequencies,
+                                         const std::shared_ptr<const TCalRange>& source,
+                                         std::shared_ptr<const TCalRange> former = nullptr);

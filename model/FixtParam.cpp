@@ -29,6 +29,23 @@ int TFixtParam::PointCount() const noexcept {
     return whole ? static_cast<int>(n) : 0;
 }
 
+// The first points tell, and in a narrow band, where equal steps look the same there, the middle one.
+bool TFixtParam::IsLogarithmic() const noexcept {
+    const std::vector<double>& frequencies = FFrequencies;
+    const auto count = frequencies.size();
+    if (count < 3 || !(frequencies.front() > 0)) return false;
+    const double first = frequencies.front(), last = frequencies.back();
+    const auto apart = [&](size_t i) {
+        const double place = static_cast<double>(i) / static_cast<double>(count - 1);
+        return std::abs(frequencies[i] - first * std::exp2(place * std::log2(last / first)));
+    };
+    for (size_t i = 1; i < std::min<size_t>(count, 10); ++i)
+        if (!(apart(i) <= 1e-5)) return false;
+    const size_t middle = count / 2;
+    const double place = static_cast<double>(middle) / static_cast<double>(count - 1);
+    return apart(middle) < std::abs(frequencies[middle] - (first + place * (last - first)));
+}
+
 void TFixtParam::SetFrequencies(std::span<const double> hz) {
     FFrequencies.resize(hz.size());
     std::transform(hz.begin(), hz.end(), FFrequencies.begin(), [](double f) { return f * 1e-6; });
@@ -64,30 +81,46 @@ void TFixtParam::SetTwoPortData(std::span<const double> hz, std::span<const TCom
     Assign(FS22, s22);
 }
 
-// The last interval whose first point, or one before it, lies at or below the frequency.
-TFixtParam::TPlace TFixtParam::Find(double mhz) const noexcept {
-    return PlaceIn(static_cast<size_t>(FindInterval(SearchGrid(), mhz)), mhz);
+// In the last interval whose first point, or one before it, lies at or below the frequency.
+TGridPlace TFixtParam::Find(double mhz) const noexcept {
+    return PlaceIn(FFrequencies, FindInterval(SearchGrid(), mhz), mhz);
 }
 
-TFixtParam::TPlace TFixtParam::PlaceIn(size_t interval, double mhz) const noexcept {
-    const double low = FFrequencies[interval], width = FFrequencies[interval + 1] - low;
-    return {interval, interval + 1, std::abs(width) <= 1e-15 ? 0 : (mhz - low) / width};
-}
-
-std::vector<TComplex> TFixtParam::ColumnAt(const std::vector<TComplex>& column, std::span<const double> mhz) const {
-    std::vector<TComplex> values(mhz.size(), NoValue);
-    if (FFrequencies.size() < 2) return values;
+std::vector<TGridPlace> TFixtParam::PlacesOf(std::span<const double> mhz) const {
+    std::vector<TGridPlace> places(mhz.size());
     int interval = 0;
-    for (size_t i = 0; i < mhz.size(); ++i) {
+    for (size_t i = 0; i < mhz.size() && FFrequencies.size() > 1; ++i) {
         interval = WalkToInterval(SearchGrid(), interval, mhz[i]);
-        values[i] = At(column, PlaceIn(static_cast<size_t>(interval), mhz[i]));
+        places[i] = PlaceIn(FFrequencies, interval, mhz[i]);
     }
+    return places;
+}
+
+std::vector<TComplex> TFixtParam::ColumnAt(const std::vector<TComplex>& column,
+                                           std::span<const TGridPlace> places) const {
+    std::vector<TComplex> values(places.size(), NoValue);
+    if (column.size() == FFrequencies.size() && column.size() > 1) ValuesAt(column, places, values);
+    return values;
+}
+
+std::vector<TTwoPort> TFixtParam::TwoPortAt(std::span<const double> mhz) const {
+    const std::vector<TGridPlace> places = PlacesOf(mhz);
+    std::vector<TTwoPort> values(mhz.size());
+    const auto take = [&](const std::vector<TComplex>& column, TComplex TTwoPort::*parameter) {
+        const std::vector<TComplex> all = ColumnAt(column, places);
+        for (size_t i = 0; i < all.size(); ++i) values[i].*parameter = all[i];
+    };
+    take(FS11, &TTwoPort::S11);
+    if (!FTwoPort && FFrequencies.size() > 1) return values;
+    take(FS21, &TTwoPort::S21);
+    take(FS12, &TTwoPort::S12);
+    take(FS22, &TTwoPort::S22);
     return values;
 }
 
 TTwoPort TFixtParam::InterpolateTwoPort(double mhz) const noexcept {
     if (FFrequencies.size() < 2) return {NoValue, NoValue, NoValue, NoValue};
-    const TPlace place = Find(mhz);
+    const TGridPlace place = Find(mhz);
     if (!FTwoPort) return {At(FS11, place), 0, 0, 0};
     return {At(FS11, place), At(FS21, place), At(FS12, place), At(FS22, place)};
 }
@@ -97,8 +130,8 @@ TComplex TFixtParam::InterpolateOnePort(double mhz, bool useS22) const noexcept 
     return At(useS22 && !FS22.empty() ? FS22 : FS11, Find(mhz));
 }
 
-TComplex TFixtParam::At(const std::vector<TComplex>& column, const TPlace& place) noexcept {
-    if (column.size() <= place.Upper) return NoValue;
-    if (place.T == 0) return column[place.Lower];
-    return InterpolateComplexPolar(column[place.Lower], column[place.Upper], place.T);
+TComplex TFixtParam::At(const std::vector<TComplex>& column, TGridPlace place) const noexcept {
+    if (column.size() != FFrequencies.size()) return NoValue;
+    const auto lower = static_cast<size_t>(place.Interval);
+    return place.T == 0 ? column[lower] : InterpolateComplexPolar(column[lower], column[lower + 1], place.T);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/ComplexMaths.h"
+#include "model/Intervals.h"
 
 struct TTwoPort {
     TComplex S11, S21, S12, S22;
@@ -23,6 +24,8 @@ public:
     void Clear() noexcept;
     // 0 when there are no data or the columns have different lengths.
     int PointCount() const noexcept;
+    // Whether the frequencies grow by equal ratios; otherwise they count as growing by equal steps.
+    bool IsLogarithmic() const noexcept;
 
     // Frequencies in Hz. Fewer than two points, or columns of different lengths, leave the network empty.
     void SetOnePortData(std::span<const double> hz, std::span<const TComplex> values, bool intoS22 = false);
@@ -33,26 +36,23 @@ public:
     // extended. 1e-8 without data. A one-port has no transmission: 0.
     TTwoPort InterpolateTwoPort(double mhz) const noexcept;
     TComplex InterpolateOnePort(double mhz, bool useS22 = false) const noexcept;
-    // S11 and S21 at many frequencies, without a search for each when they ascend.
-    std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, mhz); }
-    std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, mhz); }
+    // At many frequencies, without a search for each when they ascend: S11, S21, or everything.
+    std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, PlacesOf(mhz)); }
+    std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, PlacesOf(mhz)); }
+    std::vector<TTwoPort> TwoPortAt(std::span<const double> mhz) const;
 
-    // Read a Touchstone file; false when it is none, and the network is empty then. ReadTouchstone goes by the
+    // Read a Touchstone file; false when it is invalid, and the network is empty then. ReadTouchstone goes by the
     // extension: .s1p or anything else.
     bool ReadTouchstone1Port(const QString& fileName);
     bool ReadTouchstone2Port(const QString& fileName);
     bool ReadTouchstone(const QString& fileName);
 
 private:
-    struct TPlace {
-        size_t Lower = 0, Upper = 0;
-        double T = 0;
-    };
     const std::vector<double>& SearchGrid() const noexcept { return FHighest.empty() ? FFrequencies : FHighest; }
-    TPlace Find(double mhz) const noexcept;
-    TPlace PlaceIn(size_t interval, double mhz) const noexcept;
-    std::vector<TComplex> ColumnAt(const std::vector<TComplex>& column, std::span<const double> mhz) const;
-    static TComplex At(const std::vector<TComplex>& column, const TPlace& place) noexcept;
+    TGridPlace Find(double mhz) const noexcept;
+    std::vector<TGridPlace> PlacesOf(std::span<const double> mhz) const;
+    std::vector<TComplex> ColumnAt(const std::vector<TComplex>& column, std::span<const TGridPlace> places) const;
+    TComplex At(const std::vector<TComplex>& column, TGridPlace place) const noexcept;
     void SetFrequencies(std::span<const double> hz);
 
     std::vector<double> FFrequencies;

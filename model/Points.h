@@ -72,10 +72,3 @@ struct TFPoints {
 
     int Count() const noexcept { return static_cast<int>(Frequency.size()); }
 };
-
-// A network on the points of a channel.
-struct TFixtPoint {
-    double Frequency = 0;  // MHz
-    TComplex S11, S21, S12, S22;
-};
-using TFixtRange = std::vector<TFixtPoint>;

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "foundation/ByteBlocks.h"
+#include "foundation/NumericHelpers.h"
+#include "foundation/TextConversions.h"
 #include "model/Intervals.h"
 #include "model/Range.h"
 
@@ -22,6 +24,7 @@ TPowerAdjust TPowerAdjustOnRange(const TRange& range) {
     TPowerAdjust table;
     for (const double f : range.Points().Frequency) table.FPoints.push_back({f, 0});
     table.FValid = true;
+    table.NotePowers(range);
     return table;
 }
 
@@ -48,6 +51,18 @@ void TPowerAdjust::BuildFromMeasurement(const TRange& range) {
     for (size_t i = 0; i < points.Frequency.size(); ++i)
         FPoints.push_back({points.Frequency[i], points.Level[0][i] - points.Power[i]});
     FValid = true;
+    NotePowers(range);
+}
+
+bool TPowerAdjust::FitsPowers(const TRange& range) const noexcept {
+    const TRangeSettings& settings = range.Settings();
+    return settings.SweepMode != TSweepMode::POW ||
+           (SameValue(FMinPower, settings.MinPower) && SameValue(FMaxPower, settings.MaxPower));
+}
+
+void TPowerAdjust::NotePowers(const TRange& range) noexcept {
+    FMinPower = range.Settings().MinPower;
+    FMaxPower = range.Settings().MaxPower;
 }
 
 int TPowerAdjust::FindInterval(double f) const noexcept {
@@ -55,14 +70,29 @@ int TPowerAdjust::FindInterval(double f) const noexcept {
 }
 
 double TPowerAdjust::Interpolate(double f) const noexcept {
-    if (FPoints.empty()) return 0;
-    if (f < FPoints.front().Frequency || Count() == 1) return FPoints.front().Adjustment;
-    if (f > FPoints.back().Frequency) return FPoints.back().Adjustment;
-    const auto i = static_cast<size_t>(FindInterval(f));
+    return Count() < 2 ? GetPointValue(0) : ValueIn(FindInterval(f), f);
+}
+
+double TPowerAdjust::ValueIn(int interval, double f) const noexcept {
+    const auto i = static_cast<size_t>(interval);
     const TPowerAdjPoint &low = FPoints[i], &high = FPoints[i + 1];
     const double width = high.Frequency - low.Frequency;
-    const double t = std::abs(width) <= 1e-12 ? 0 : (f - low.Frequency) / width;
+    const double t = std::abs(width) <= 1e-12 ? f > high.Frequency : Limit((f - low.Frequency) / width, 0.0, 1.0);
     return low.Adjustment + (high.Adjustment - low.Adjustment) * t;
+}
+
+TPowerAdjust TPowerAdjust::At(const std::vector<double>& frequencies) const {
+    TPowerAdjust table = *this;
+    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
+    if (std::ranges::equal(frequencies, FPoints, same, {}, &TPowerAdjPoint::Frequency)) return table;
+    table.FPoints.clear();
+    table.FPoints.reserve(frequencies.size());
+    int interval = 0;
+    for (const double f : frequencies) {
+        if (Count() > 1) interval = WalkToInterval(FPoints, interval, f, &TPowerAdjPoint::Frequency);
+        table.FPoints.push_back({f, Count() > 1 ? ValueIn(interval, f) : GetPointValue(0)});
+    }
+    return table;
 }
 
 QByteArray TPowerAdjust::WriteToStream() const {

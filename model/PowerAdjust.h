@@ -31,6 +31,14 @@ public:
     int FindInterval(double f) const noexcept;
     // Outside the table its first or last value holds.
     double Interpolate(double f) const noexcept;
+    // The table for the points of a channel. On its own frequencies, to 1 Hz, it is taken point by point: those of a
+    // power sweep are all at one frequency.
+    TPowerAdjust At(const std::vector<double>& frequencies) const;
+
+    // Whether a power sweep runs over the powers that the table was made for. Files don't tell them: whoever reads one
+    // says to which sweep the table belongs.
+    bool FitsPowers(const TRange& range) const noexcept;
+    void NotePowers(const TRange& range) noexcept;
 
     // The form of state files, with a checksum. A damaged block is refused and leaves the table empty and not valid.
     QByteArray WriteToStream() const;
@@ -39,8 +47,11 @@ public:
 private:
     friend TPowerAdjust TPowerAdjustOnRange(const TRange& range);
 
+    double ValueIn(int interval, double f) const noexcept;
+
     std::vector<TPowerAdjPoint> FPoints;
     bool FValid = false;
+    double FMinPower = 0, FMaxPower = 0;
     QByteArray FHeaderText = QByteArray(20, '\0');
 };
 

@@ -5,7 +5,8 @@
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 
-TRange::TRange(TCalKitsModule& kits) : FKits(kits), FSettings(DefaultRangeSettings(kits.Instrument())) {}
+TRange::TRange(TCalKitsModule& kits)
+    : FKits(kits), FSettings(DefaultRangeSettings(kits.Instrument())), FSimulation(FSettings, kits) {}
 
 TRange::~TRange() = default;
 
@@ -16,8 +17,7 @@ std::unique_ptr<TRange> TRangeCopy(const TRange& source) {
     settings.NPoints = source.GetPoints();
     settings.VVMMeasMode = TVVMMeasMode::S11;
     settings.FreqCenterPriority = settings.PowerCenterPriority = settings.SegmentCenterPriority = false;
-    copy->FDeembNetwork = source.FDeembNetwork;
-    copy->FEmbNetwork = source.FEmbNetwork;
+    copy->FSimulation.TakeNetworks(source.FSimulation);
     // What was planned for the source need not be planned again.
     copy->FPoints.Plan = source.FPoints.Plan;
     return copy;

@@ -15,7 +15,7 @@
 #include "instrument/Device.h"
 #include "model/CalKits.h"
 #include "model/CalRange.h"
-#include "model/FixtParam.h"
+#include "model/FixtureSimulation.h"
 #include "model/Points.h"
 #include "model/PowerAdjust.h"
 #include "model/RangeSettings.h"
@@ -56,8 +56,8 @@ public:
 
     TEvent<> OnChange;   // a setting has changed
     TEvent<> OnRestart;  // the measured data are no longer valid
-    // There is a new list, without user calibration and power correction. The handler gives them to it, with
-    // BuildCalRange and BuildPowerAdjust, and changes no setting.
+    // There is a new list, without power correction. The handler gives it one, with BuildPowerAdjust, and changes no
+    // setting.
     TSlot<> OnPointsBuilt;
     TSlot<> OnPointDone;     // the results of CurrentPoint are final
     TEvent<> OnSweepDone;    // those of all points; never before all have been measured
@@ -216,12 +216,6 @@ public:
     void SetExtFreq2(double mhz);
     void SetExtLossAtDC(double db);
 
-    bool IsPortExtensionActive(int p) const noexcept;
-    bool HasExtensionLoss(int p) const noexcept;
-    // The factor that makes up for the loss of a port at a point; none when it has no loss.
-    std::optional<double> ExtensionLossFactor(int p, int i) const;
-    void ApplyPortExtension(int i);
-
     // ---- Impedance conversion and fixture networks
 
     void SetZConversionEnabled(bool value);
@@ -229,21 +223,16 @@ public:
     void SetZConversionImpedance(int p, double ohm);
 
     // A network can be switched on only when its file was read. Setting the name reads the file and switches it.
-    void SetDeembeddingEnabled(int p, bool value);
-    void SetEmbeddingEnabled(int p, bool value);
-    bool SetDeembeddingFileName(int p, const QString& name);
-    bool SetEmbeddingFileName(int p, const QString& name);
-    // Only read the file: no switch, no event.
-    bool LoadDeembeddingFile(int p, const QString& name);
-    bool LoadEmbeddingFile(int p, const QString& name);
-    const std::array<TFixtParam, 4>& DeembNetwork() const noexcept { return FDeembNetwork; }
-    const std::array<TFixtParam, 4>& EmbNetwork() const noexcept { return FEmbNetwork; }
+    void SetDeembeddingEnabled(int p, bool value) { SetNetworkEnabled(TNetworkUse::Deembedding, p, value); }
+    void SetEmbeddingEnabled(int p, bool value) { SetNetworkEnabled(TNetworkUse::Embedding, p, value); }
+    bool SetDeembeddingFileName(int p, const QString& name) {
+        return SetNetworkFileName(TNetworkUse::Deembedding, p, name);
+    }
+    bool SetEmbeddingFileName(int p, const QString& name) {
+        return SetNetworkFileName(TNetworkUse::Embedding, p, name);
+    }
 
-    bool IsZConversionActive(int p) const noexcept;
-    bool IsDeembeddingActive(int p) const noexcept;
-    bool IsEmbeddingActive(int p) const noexcept;
-    void ApplyZConversion(int i);
-    void ApplyFixtureNetworks(int i);
+    const TFixtureSimulation& Simulation() const noexcept { return FSimulation; }
 
     // ---- Segments. A row that does not exist reads as 0 and is not written
 
@@ -302,12 +291,16 @@ public:
     bool LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt);
     bool LoadSnpFile(const QString& name);
 
-    // ---- Corrections, on the points of the list; none while a new list has not been given any
+    // ---- Corrections, on the points of the list
 
-    // User calibration and factory terms.
-    const std::array<std::unique_ptr<TCalRange>, 2>& CalRanges() const;
-    void BuildCalRange(const TCalRange* source);
-    void SetFactoryTerms(std::unique_ptr<TCalRange> terms);
+    // Error terms for each point: of the channel's own calibration, and of the instrument itself. Null without. They
+    // are taken from a calibration on any grid; a new list of points takes them anew.
+    const TCalRange* UserTerms() const { return Update(), FUserTerms.OnPoints.get(); }
+    const TCalRange* FactoryTerms() const { return Update(), FFactoryTerms.OnPoints.get(); }
+    void BuildCalRange(std::shared_ptr<const TCalRange> source) { SetTerms(FUserTerms, std::move(source)); }
+    void SetFactoryTerms(std::shared_ptr<const TCalRange> source) { SetTerms(FFactoryTerms, std::move(source)); }
+    // The channel's calibration on its own grid.
+    const TCalRange* UserCalibration() const noexcept { return FUserTerms.Source.get(); }
 
     const TPowerAdjust* PowerAdjust() const;
     void BuildPowerAdjust(const TPowerAdjust& source);
@@ -360,7 +353,9 @@ private:
     void ChangeFrequencies(double start, double stop);
     void ChangePowers(double start, double stop);
     bool SetPortEnd(size_t p, double mhz, double end, double otherEnd);
-    void SwitchNetwork(bool& enabled, bool value);
+    void SetNetworkEnabled(TNetworkUse use, int p, bool value);
+    bool SetNetworkFileName(TNetworkUse use, int p, const QString& fileName);
+    bool LoadNetworkFile(TNetworkUse use, int p, const QString& fileName);
     TSegment* SegmentRow(int b) noexcept;
 
     // Updates.
@@ -369,6 +364,7 @@ private:
     }
     void BringUpToDate();
     void BuildPoints();
+    void TakePlan(std::shared_ptr<const TPointPlan> plan);
     std::vector<double> WantedFrequencies();
     double UnlimitedGridFrequency(int i) const noexcept;
     void FindSegments();
@@ -376,7 +372,6 @@ private:
     void ResetMeasuredData();
     void FillPowersAndFilters();
     void RecomputeResults();
-    void ApplySimulation(int i);
 
     TCalKitsModule& FKits;
     TRangeSettings FSettings;
@@ -395,12 +390,18 @@ private:
 
     TFPoints FPoints;
     bool FComplete = false;          // all points have results
+    std::vector<bool> FRecalled;     // points whose results come from a state: no simulation goes into them again
     std::vector<int> FSegmentFirst;  // where each segment begins in the list
 
-    std::array<std::unique_ptr<TCalRange>, 2> FCalRanges;
+    // Error terms as they were given, and on the points.
+    struct TTerms {
+        std::shared_ptr<const TCalRange> Source, OnPoints;
+    };
+    void SetTerms(TTerms& terms, std::shared_ptr<const TCalRange> source);
+
+    TTerms FUserTerms, FFactoryTerms;
     std::unique_ptr<TPowerAdjust> FPowerAdjust;
-    std::array<TFixtParam, 4> FDeembNetwork, FEmbNetwork;
-    std::array<TFixtRange, 4> FDeembGrid, FEmbGrid;
+    TFixtureSimulation FSimulation;
 };
 
 // A range with the same stimulus and the same owner, for a procedure: without corrections, events and measured data.

@@ -2,23 +2,11 @@
 
 // User calibration, factory terms and power correction, all on the points of the list.
 
-const std::array<std::unique_ptr<TCalRange>, 2>& TRange::CalRanges() const {
+void TRange::SetTerms(TTerms& terms, std::shared_ptr<const TCalRange> source) {
     Update();
-    return FCalRanges;
-}
-
-void TRange::BuildCalRange(const TCalRange* source) {
-    Update();
-    FCalRanges[0].reset();
-    if (!source) return;
-    auto terms = std::make_unique<TCalRange>(*this);
-    for (const auto [r, s] : Facts().MeasuredPairs) terms->TakePair(*source, r, s);
-    FCalRanges[0] = std::move(terms);
-}
-
-void TRange::SetFactoryTerms(std::unique_ptr<TCalRange> terms) {
-    Update();
-    FCalRanges[1] = std::move(terms);
+    if (source == terms.Source) return;
+    terms.OnPoints = source ? TermsAt(FPoints.Frequency, source) : nullptr;
+    terms.Source = std::move(source);
 }
 
 const TPowerAdjust* TRange::PowerAdjust() const {
@@ -32,9 +20,7 @@ void TRange::BuildPowerAdjust(const TPowerAdjust& source) {
     ++FFrameRevision;
     FPowerAdjust.reset();
     if (!source.Valid()) return;
-    FPowerAdjust = std::make_unique<TPowerAdjust>(TPowerAdjustOnRange(*this));
-    for (int i = 0; i < FPowerAdjust->Count(); ++i)
-        FPowerAdjust->SetPointValue(i, source.Interpolate(FPowerAdjust->GetPointFrequency(i)));
+    FPowerAdjust = std::make_unique<TPowerAdjust>(source.At(FPoints.Frequency));
 }
 
 double TRange::PointOutputPower(int i, bool userPowerCorrectionDisabled) const {

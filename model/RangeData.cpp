@@ -12,52 +12,43 @@ namespace {
 
 constexpr qsizetype PointDataSize = 32;
 
-// Whether the frequencies of a file grow by equal ratios. Its first points tell.
-bool IsLogarithmic(const std::vector<double>& frequencies) {
-    const auto count = frequencies.size();
-    if (count < 3 || !(frequencies.front() > 0)) return false;
-    const double ratio = std::log2(frequencies.back() / frequencies.front()) / static_cast<double>(count - 1);
-    for (size_t i = 1; i < std::min<size_t>(count, 10); ++i)
-        if (!(std::abs(frequencies[i] - frequencies.front() * std::exp2(static_cast<double>(i) * ratio)) <= 1e-5))
-            return false;
-    return true;
-}
-
 }  // namespace
-
-void TRange::ApplySimulation(int i) {
-    ApplyPortExtension(i);
-    ApplyZConversion(i);
-    ApplyFixtureNetworks(i);
-}
 
 void TRange::FinishPoint(int s, int i) {
     TFPoints& points = MutablePoints();
+    if (!FRecalled.empty()) FRecalled[static_cast<size_t>(i)] = false;
     CurrentPoint = i;
     for (const auto [r, source] : Facts().MeasuredPairs)
         if (source == s) points.Result.Set(r, s, i, points.Corrected.At(r, s, i));
     // A point is complete when all sources have measured it.
     const bool complete = s == Facts().Sources - 1;
-    if (complete && FApplyCorrections) ApplySimulation(i);
+    if (complete && FApplyCorrections) FSimulation.Apply(points, i);
     if (!Busy && (complete || FPowerMeasurement)) OnPointDone();
 }
 
 void TRange::FinishRangeSweep() {
     FComplete = true;
+    FRecalled.clear();
     if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
     OnSweepDone();
 }
 
 void TRange::RecomputeResults() {
+    const auto stays = [this](size_t i) { return !FRecalled.empty() && FRecalled[i]; };
+    const size_t count = FPoints.Frequency.size();
     for (const auto [r, s] : Facts().MeasuredPairs) {
         const auto corrected = std::as_const(FPoints.Corrected).Column(r, s);
-        if (corrected.empty())
+        if (corrected.empty()) {
             FPoints.Result.Drop(r, s);
-        else
-            std::copy(corrected.begin(), corrected.end(), FPoints.Result.Column(r, s).begin());
+            continue;
+        }
+        const auto results = FPoints.Result.Column(r, s);
+        for (size_t i = 0; i < count; ++i)
+            if (!stays(i)) results[i] = corrected[i];
     }
     if (!FApplyCorrections) return;
-    for (int i = 0; i < FPoints.Count(); ++i) ApplySimulation(i);
+    for (size_t i = 0; i < count; ++i)
+        if (!stays(i)) FSimulation.Apply(FPoints, static_cast<int>(i));
 }
 
 void TRange::FirePoints() {
@@ -108,6 +99,7 @@ bool TRange::ReadPointData(QByteArrayView data) {
         points.Aux[0][static_cast<size_t>(i)] = number(6);
         points.Level[0][static_cast<size_t>(i)] = number(7);
     }
+    FRecalled.assign(points.Frequency.size(), true);
     ++FDataRevision;
     FComplete = true;
     FirePoints();
@@ -116,11 +108,12 @@ bool TRange::ReadPointData(QByteArrayView data) {
 
 void TRange::SetPointsFromNetwork(const TFixtParam& network) {
     TFPoints& points = MutablePoints();
-    for (int i = 0; i < points.Count(); ++i) {
-        const TTwoPort s = network.InterpolateTwoPort(points.Frequency[static_cast<size_t>(i)]);
+    int i = 0;
+    for (const TTwoPort& s : network.TwoPortAt(points.Frequency)) {
         points.Corrected.Set(0, 0, i, s.S11);
-        points.Corrected.Set(1, 0, i, s.S21);
+        points.Corrected.Set(1, 0, i++, s.S21);
     }
+    FRecalled.clear();
     FComplete = true;
     ReapplyFixtureSimulation();
 }
@@ -131,7 +124,7 @@ void TRange::AdaptToNetwork(const TFixtParam& network) {
     const TRangeUpdate update(*this);
     // A narrow span has no room for the points that the channel has now.
     FSettings.NPoints = Instrument().Device.MinPoints();
-    SetSweepMode(IsLogarithmic(frequencies) ? TSweepMode::LOG : TSweepMode::LIN);
+    SetSweepMode(network.IsLogarithmic() ? TSweepMode::LOG : TSweepMode::LIN);
     SetStartFrequency(frequencies.front());
     SetStopFrequency(frequencies.back());
     SetPoints(network.PointCount());

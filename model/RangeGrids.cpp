@@ -51,8 +51,7 @@ double TRange::UnlimitedGridFrequency(int i) const noexcept {
 void TRange::ReplacePoints(std::shared_ptr<const TPointPlan> plan) {
     FStale = 0;
     FSegmentFirst.clear();
-    FPoints.Frequency = plan->Frequency;
-    FPoints.Plan = std::move(plan);
+    TakePlan(std::move(plan));
     ResetMeasuredData();
     FPoints.Power.assign(FPoints.Frequency.size(), FSettings.OutputPower);
     FPoints.IFBW.clear();

@@ -12,12 +12,21 @@ void TRange::BuildPoints() {
     TPointRequest request{.Frequency = WantedFrequencies(), .LastMayBeMissing = mode == TSweepMode::SEGM};
     // At one frequency an offset has no effect.
     if (mode != TSweepMode::VVM && mode != TSweepMode::POW) request.Offset = FrequencyOffset();
-    FPoints.Plan = Instrument().Planner().Plan(std::move(request));
-    FPoints.Frequency = FPoints.Plan->Frequency;
+    TakePlan(Instrument().Planner().Plan(std::move(request)));
     FindSegments();
     ResetMeasuredData();
     FillPowersAndFilters();
     OnPointsBuilt();
+}
+
+// Most changes leave the frequencies alone, and with them what was interpolated for them.
+void TRange::TakePlan(std::shared_ptr<const TPointPlan> plan) {
+    FPoints.Plan = std::move(plan);
+    if (FPoints.Frequency == FPoints.Plan->Frequency) return;
+    FPoints.Frequency = FPoints.Plan->Frequency;
+    for (TTerms* const terms : {&FUserTerms, &FFactoryTerms})
+        if (terms->Source) terms->OnPoints = TermsAt(FPoints.Frequency, terms->Source, std::move(terms->OnPoints));
+    FSimulation.ForgetPoints();
 }
 
 // The stimulus frequencies of the sweep, in its order.
@@ -66,16 +75,15 @@ size_t TRange::SegmentOfPoint(int i) const noexcept {
 // All that belongs to the points of the former list.
 void TRange::ResetMeasuredData() {
     FComplete = false;
+    FRecalled.clear();
     const int count = FPoints.Count();
     const auto size = static_cast<size_t>(count);
     for (TPairColumns* columns : {&FPoints.Raw, &FPoints.Corrected, &FPoints.Result}) columns->Reset(count);
     for (auto& column : FPoints.Aux) column.assign(size, 1e-10);
     for (auto& column : FPoints.Level) column.assign(size, -100);
     for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24}) column->assign(size, 0);
-    for (auto& terms : FCalRanges) terms.reset();
     FPowerAdjust.reset();
     ReceiverCorrections.clear();
-    for (auto* grids : {&FDeembGrid, &FEmbGrid}) grids->fill({});
 }
 
 void TRange::FillPowersAndFilters() {

@@ -108,8 +108,8 @@ void TRange::LoadRangeState(const TFastIni& ini, const QString& section) {
     FSettings.MaxFrequency = std::max(FSettings.MaxFrequency, FSettings.MinFrequency);
     // A file that cannot be read takes its name away; the switch stays as it was saved.
     for (int p = 0; p < 2; ++p) {
-        LoadEmbeddingFile(p, QString(FSettings.EmbFile[static_cast<size_t>(p)]));
-        LoadDeembeddingFile(p, QString(FSettings.DeembFile[static_cast<size_t>(p)]));
+        LoadNetworkFile(TNetworkUse::Embedding, p, QString(FSettings.EmbFile[static_cast<size_t>(p)]));
+        LoadNetworkFile(TNetworkUse::Deembedding, p, QString(FSettings.DeembFile[static_cast<size_t>(p)]));
     }
     Changed(TEffect::Points);
 }

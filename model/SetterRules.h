@@ -21,7 +21,8 @@ inline double RoundDelay(double ms) noexcept {
     return Limit(RoundToStep(ms, 200), 0.0, MostDelay);
 }
 
-constexpr double LeastImpedance = 1e-4;  // ohm
+constexpr double LeastExtension = 1e-15;  // s, of a port; less counts as 0
+constexpr double LeastImpedance = 1e-4;   // ohm
 constexpr double MostImpedance = 1e4;
 constexpr int MostAverages = 999;
 

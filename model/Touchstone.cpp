@@ -69,7 +69,7 @@ struct TData {
     std::array<std::vector<TComplex>, 4> S;  // S11, S21, S12, S22
 };
 
-// False when the file is none of these or has fewer than two points.
+// False when the file is invalid or has fewer than two points.
 bool ReadFile(const QString& name, size_t parameters, TData& data) {
     QByteArray text;
     try {

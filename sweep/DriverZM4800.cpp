@@ -35,14 +35,7 @@ public:
 
     double ReceiverFactorAt(double f) const override { return FModule.Factory.PowerCorrectionFactorAt(f); }
 
-    std::unique_ptr<TCalRange> FactoryTerms(const TRange& range) const override {
-        const TCalRange* const factory = FModule.Factory.ErrorTerms.get();
-        if (!factory || factory->Count() < 2) return nullptr;
-        auto terms = std::make_unique<TCalRange>(range);
-        terms->TakePair(*factory, 0, 0);
-        terms->TakePair(*factory, 1, 0);
-        return terms;
-    }
+    std::shared_ptr<const TCalRange> FactoryTerms() const override { return FModule.Factory.ErrorTerms; }
 
     TPairTerms OffsetTerms(double f1, double f2) const override {
         const TCalRange* const factory = FModule.Factory.ErrorTerms.get();

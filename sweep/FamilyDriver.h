@@ -59,8 +59,8 @@ public:
     // Whether a receiver alone reads the power at its port.
     virtual bool ReceiversReadPower() const { return false; }
     virtual double ReceiverFactorAt(double /*f*/) const { return 1; }
-    // Error terms on the points of a range; null without any.
-    virtual std::unique_ptr<TCalRange> FactoryTerms(const TRange& /*range*/) const { return nullptr; }
+    // Error terms of the instrument, on their own grid; null without any.
+    virtual std::shared_ptr<const TCalRange> FactoryTerms() const { return nullptr; }
     // In frequency offset mode: the port terms of port 1 at one frequency, the tracking to port 2 at the other.
     virtual TPairTerms OffsetTerms(double /*f1*/, double /*f2*/) const { return {}; }
 

@@ -46,7 +46,7 @@ void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int p
     r *= phase;
 
     TComplex er = 1, ed = 0, es = 0, et = 1;
-    if (const TCalRange* const terms = range.CalRanges()[1].get(); terms && !switches.SystemCorrectionDisabled) {
+    if (const TCalRange* const terms = range.FactoryTerms(); terms && !switches.SystemCorrectionDisabled) {
         er = terms->PortTerm1().At(0, 0, point);
         ed = terms->PortTerm2().At(0, 0, point);
         es = terms->PortTerm3().At(0, 0, point);
@@ -94,5 +94,5 @@ void UpdatePointCorrections(TScannerModule& module, TRange& range) {
     range.ReceiverCorrections.resize(frequencies.size());
     std::ranges::transform(frequencies, range.ReceiverCorrections.begin(),
                            [&driver](double f) { return driver.ReceiverFactorAt(f); });
-    range.SetFactoryTerms(driver.FactoryTerms(range));
+    range.SetFactoryTerms(driver.FactoryTerms());
 }

@@ -18,7 +18,7 @@ void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int 
 
 void ApplyUserStep(const TRange& range, int s, int point, TComplex& reflection,
                    const std::array<TComplex*, 4>& transmissions) {
-    const TCalRange* const grid = range.CalRanges()[0].get();
+    const TCalRange* const grid = range.UserTerms();
     if (!grid) return;
     const TComplex er = grid->PortTerm1().At(s, s, point);
     const TComplex es = grid->PortTerm3().At(s, s, point);

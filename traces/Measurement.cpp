@@ -169,7 +169,7 @@ bool TMeasurement::IsMemoryCompatible() const {
 }
 
 QString TMeasurement::GetCorrectionStatus() const {
-    const TCalRange* const terms = FRange.CalRanges()[0].get();
+    const TCalRange* const terms = FRange.UserTerms();
     const bool reflection = IsReflection(FSettings);
     bool covered = false;
     switch (terms && IsSParameter(FSettings) ? terms->GetCalType(FSettings.RPort, FSettings.SPort) : TCalMethod::None) {

@@ -20,14 +20,17 @@ namespace {
 constexpr TKeyword<TMarkerAlign> AlignNames[] = {
     {"VERT"_L1, TMarkerAlign::Vertical}, {"HOR"_L1, TMarkerAlign::Horizontal}, {"NONE"_L1, TMarkerAlign::None}};
 
+// A correction that was made between two frequencies, for points that are others than its own.
+TCorrectionState Covers(double first, double last, std::span<const double> points) {
+    return first > points.front() || last < points.back() ? TCorrectionState::Outside : TCorrectionState::Inside;
+}
+
 // How the points of a channel lie to those of a correction, both ascending.
 TCorrectionState CompareGrids(std::span<const double> points, std::span<const TPowerAdjPoint> correction) {
     if (points.empty() || correction.empty()) return TCorrectionState::Off;
     const auto same = [](double f, const TPowerAdjPoint& point) { return SameValue(f, point.Frequency); };
     if (std::ranges::equal(points, correction, same)) return TCorrectionState::Same;
-    const bool reachesOut =
-        correction.front().Frequency > points.front() || correction.back().Frequency < points.back();
-    return reachesOut ? TCorrectionState::Outside : TCorrectionState::Inside;
+    return Covers(correction.front().Frequency, correction.back().Frequency, points);
 }
 
 }  // namespace
@@ -140,8 +143,11 @@ void TRangeView::OnCalibrationChanged() {
 
 TCorrectionState TRangeView::CorrectionState() const {
     if (FChannels.ScannerModule.Switches.UserCorrectionDisabled) return TCorrectionState::Off;
-    // The range holds the terms on its own points.
-    return FRange->CalRanges()[0] ? TCorrectionState::Same : TCorrectionState::None;
+    const TCalRange* const calibration = FRange->UserCalibration();
+    if (!calibration || calibration->Count() == 0) return TCorrectionState::None;
+    // On the points that it was made for, the range takes a calibration as it is.
+    if (FRange->UserTerms() == calibration) return TCorrectionState::Same;
+    return Covers(calibration->Frequency().front(), calibration->Frequency().back(), FRange->Points().Frequency);
 }
 
 TCorrectionState TRangeView::PowerCorrectionState() const {
@@ -150,6 +156,8 @@ TCorrectionState TRangeView::PowerCorrectionState() const {
     if (const uint64_t revision = FRange->PointsRevision(); FComparedRevision != revision) {
         FComparedRevision = revision;
         FPowerState = CompareGrids(FRange->Points().Frequency, FPowerAdjust.Points());
+        if (FPowerState == TCorrectionState::Same && !FPowerAdjust.FitsPowers(*FRange))
+            FPowerState = TCorrectionState::Inside;
     }
     return FPowerState;
 }

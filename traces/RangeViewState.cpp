@@ -86,6 +86,7 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
         if (const QByteArray table = ini.ReadBinaryStream(section, PowerAdjustKey); !table.isEmpty())
             FPowerAdjust.ReadFromStream(table);
     FRange->LoadRangeState(ini, RangeSection(section));
+    if (HasCalibration(type)) FPowerAdjust.NotePowers(*FRange);
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
     UpdateSourcePorts();

@@ -99,7 +99,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
 
     const int format = Limit(options.TouchFormat, 0, 2);
     const TFrequencyUnit& unit = FrequencyUnits[static_cast<size_t>(Limit(options.TouchUnit, 0, 3))];
-    const TCalRange* const terms = FRange.CalRanges()[0].get();
+    const TCalRange* const terms = FRange.UserTerms();
     QString head = QStringLiteral("! Data: Format [Calibration Info]\r\n! Frequency\t");
     for (const TColumn& column : columns) {
         QString caption =

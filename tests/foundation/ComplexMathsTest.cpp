@@ -23,6 +23,15 @@ TEST(ComplexMaths, InterpolationTurnsTheShortWay) {
     EXPECT_EQ(InterpolateComplexPolar(0, 2, 0.5), TComplex(1)) << "no phase: a straight line";
 }
 
+TEST(ComplexMaths, InterpolationIsExactForSmallAnglesAndLargeOnes) {
+    for (const double turn : {1e-9, 0.003, 0.0999, 0.1001, 1.0, 3.0})
+        for (const double t : {-0.7, 0.3, 1.5}) {
+            const TComplex expected = std::polar(2 + 0.5 * t, -1 - turn * t);
+            const TComplex found = InterpolateComplexPolar(std::polar(2.0, -1.0), std::polar(2.5, -1 - turn), t);
+            EXPECT_LT(std::abs(found - expected), 2e-15) << turn << ' ' << t;
+        }
+}
+
 TEST(ComplexMaths, CascadesAreProductsOfTransferMatrices) {
     // Two mismatched two-ports and the cascade by the formula for multiple reflections between them.
     const TMatrix2x2 a{{0.1 + 0.2i, 0.7i, 0.8, -0.3}}, b{{0.25i, 0.5, 0.6 - 0.1i, 0.05}};

@@ -36,15 +36,42 @@ TEST(CalRange, TermsFollowMagnitudeAndPhase) {
     EXPECT_EQ(terms.GetCalTypeLabel(1, 0), u"OP");
 
     // The same values when they are taken over as a whole, also against the order of the grid.
-    TCalRange other = TCalRangeFromFrequencies(std::vector{400.0, 50.0, 150.0, 200.0});
-    other.TakePair(terms, 0, 0);
-    other.TakePair(terms, 1, 0);
+    const auto source = std::make_shared<const TCalRange>(terms);
+    const std::vector other{400.0, 50.0, 150.0, 200.0};
+    const auto atOther = TermsAt(other, source);
     for (int i = 0; i < 4; ++i) {
-        const TPairTerms at = terms.InterpolateTerms(1, 0, other.Frequency()[static_cast<size_t>(i)]);
-        ExpectNear(other.PortTerm1().At(0, 0, i), at.PortTerm1);
-        ExpectNear(other.PathTerm1().At(1, 0, i), at.PathTerm1);
+        const TPairTerms at = terms.InterpolateTerms(1, 0, other[static_cast<size_t>(i)]);
+        ExpectNear(atOther->PortTerm1().At(0, 0, i), at.PortTerm1);
+        ExpectNear(atOther->PathTerm1().At(1, 0, i), at.PathTerm1);
     }
-    EXPECT_FALSE(other.PathTerm2().Has(1, 0));  // costs nothing
+    EXPECT_FALSE(atOther->PathTerm2().Has(1, 0));  // costs nothing
+    EXPECT_EQ(TermsAt(other, source), atOther);
+}
+
+// Values of a term between its points, beyond them and over the jump of the angle.
+TEST(CalRange, GoesTheShorterWayRound) {
+    TCalRange terms = TCalRangeFromFrequencies(std::vector{100.0, 200.0});
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    terms.SetPortTerm1(0, 0, std::polar(0.9, 170 * std::numbers::pi / 180));
+    terms.SetPortTerm1(0, 1, std::polar(0.5, -150 * std::numbers::pi / 180));
+    const auto at = TermsAt({50, 150, 250}, std::make_shared<const TCalRange>(terms));
+    ExpectNear(at->PortTerm1().At(0, 0, 0), {-0.952627944, 0.55}, 1e-8);
+    ExpectNear(at->PortTerm1().At(0, 0, 1), {-0.689365427, -0.121553724}, 1e-8);
+    ExpectNear(at->PortTerm1().At(0, 0, 2), {-0.192836283, -0.229813333}, 1e-8);
+}
+
+// In a power sweep all points are at one frequency, and each was calibrated at its own power.
+TEST(CalRange, EachPointKeepsItsTermsWhereTheGridIsTheSame) {
+    TCalRange terms = TCalRangeFromFrequencies(std::vector{500.0, 500.0, 500.0});
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    for (int i = 0; i < 3; ++i) terms.SetPortTerm1(0, i, i + 1);
+    const auto source = std::make_shared<const TCalRange>(terms);
+    EXPECT_EQ(TermsAt({500, 500, 500 + 5e-7}, source), source);
+    // A pair without a method is not corrected, whatever is left of its terms.
+    terms.SetPathTerm1(1, 0, 0, 7);
+    const auto tidy = TermsAt({500, 500, 500}, std::make_shared<const TCalRange>(terms));
+    EXPECT_EQ(tidy->PortTerm1().At(0, 0, 2), TComplex(3));
+    EXPECT_EQ(tidy->PathTerm1().At(1, 0, 0), TComplex(1));
 }
 
 TEST(CalRange, EqualFrequenciesAndSinglePointsAreHarmless) {
@@ -173,6 +200,24 @@ TEST(PowerAdjust, IsTheDifferenceOfMeasuredAndWantedPower) {
     TPowerAdjust table;
     table.BuildFromMeasurement(*channel.Range);
     EXPECT_EQ(table.GetPointValue(1), -2.5);
+}
+
+// A power sweep was calibrated at each of its powers.
+TEST(PowerAdjust, CorrectsEachPowerByItself) {
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetSweepMode(TSweepMode::POW);
+    range.SetFixedFrequency(1000);
+    range.SetPoints(5);
+    const double deviations[] = {-1, -0.6, -0.2, 0.2, 0.5}, programmed[] = {-54, -39.9, -25.8, -11.7, 2.5};
+    for (int i = 0; i < 5; ++i) range.SetPointLevel(0, i, range.Points().Power[static_cast<size_t>(i)] + deviations[i]);
+    TPowerAdjust table;
+    table.BuildFromMeasurement(range);
+    range.BuildPowerAdjust(table);
+    for (int i = 0; i < 5; ++i) EXPECT_NEAR(range.PointOutputPower(i, false), programmed[i], 1e-9);
+    EXPECT_TRUE(table.FitsPowers(range));
+    range.SetStopPower(-5);
+    EXPECT_FALSE(table.FitsPowers(range));
 }
 
 TEST(MemoRange, KeepsWhatItsTraceMeasured) {

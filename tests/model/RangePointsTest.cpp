@@ -206,32 +206,33 @@ TEST(RangePoints, ListIsBuiltOnceByWhoeverNeedsIt) {
     EXPECT_EQ(channel.Builds, 2);
 }
 
-TEST(RangePoints, CorrectionsComeWithTheListAndGoWithIt) {
+TEST(RangePoints, CorrectionsFollowTheList) {
     TChannel channel;
     TRange& range = *channel.Range;
-    const double frequencies[] = {0.3, 1300};
-    TCalRange source = TCalRangeFromFrequencies(frequencies);
-    source.SetCalType(0, 0, TCalMethod::FullOnePort);
-    source.SetPortTerm1(0, 0, 2);
-    source.SetPortTerm1(0, 1, 2);
+    TCalRange terms = TCalRangeFromFrequencies(std::vector{0.3, 1300.0});
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    terms.SetPortTerm1(0, 0, 2);
+    terms.SetPortTerm1(0, 1, 2);
+    range.BuildCalRange(std::make_shared<const TCalRange>(terms));
     TPowerAdjust power = TPowerAdjustOnRange(range);
     power.SetPointValue(0, 1);
-    range.OnPointsBuilt.Set([&] {
-        range.BuildCalRange(&source);
-        range.BuildPowerAdjust(power);
-    });
+    range.OnPointsBuilt.Set([&] { range.BuildPowerAdjust(power); });
     for (const int count : {11, 101}) {
         range.SetPoints(count);
-        ASSERT_TRUE(range.CalRanges()[0]);
-        EXPECT_EQ(range.CalRanges()[0]->Count(), count);
-        EXPECT_EQ(range.CalRanges()[0]->PortTerm1().At(0, 0, count / 2), TComplex(2));
+        ASSERT_TRUE(range.UserTerms());
+        EXPECT_EQ(range.UserTerms()->Count(), count);
+        EXPECT_EQ(range.UserTerms()->PortTerm1().At(0, 0, count / 2), TComplex(2));
         EXPECT_EQ(range.PointOutputPower(0, false), -11);
         EXPECT_EQ(range.PointOutputPower(0, true), -10);
         const uint64_t frames = range.FrameRevision();
         EXPECT_EQ(range.FrameRevision(), frames);
     }
+    // They stay while the frequencies stay.
+    const TCalRange* const kept = range.UserTerms();
+    range.SetPointDelay(5);
+    EXPECT_EQ(range.UserTerms(), kept);
     range.BuildCalRange(nullptr);
-    EXPECT_FALSE(range.CalRanges()[0]);
+    EXPECT_FALSE(range.UserTerms());
 }
 
 TEST(RangePoints, CopyHasTheStimulusAndNothingElse) {

@@ -64,6 +64,7 @@ TEST(Simulation, LossGrowsWithFrequency) {
         {"nothing at the lower frequency", 0.5, 0, 50, 2, 100, 0.5, 0.5},
         {"nothing at the upper frequency", 0.5, 2, 100, 0, 200, 0.5 + 2 * std::sqrt(2.5), 0.5 + 2 * std::sqrt(10.0)},
         {"no more than 100 dB", 0, 1, 10, 50, 20, 100, 100},
+        {"two points next to each other", 0, 3, 500, 1, 501, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Name);
@@ -84,6 +85,25 @@ TEST(Simulation, LossGrowsWithFrequency) {
     }
 }
 
+TEST(Simulation, ExtensionTakesDelayAndLossTogether) {
+    TMeasured channel;
+    TRange& range = *channel.Range;
+    range.SetStartFrequency(500);
+    range.SetPointCorrectedValue(0, 0, 0.5, 0);
+    range.SetPointCorrectedValue(1, 0, 0.25, 0);
+    range.SetPortExtension(0, 150e-12);
+    range.SetExtLossAtDC(0.1);
+    range.SetExtFreq1(250);
+    range.SetExtLoss1(0.2);
+    range.SetExtLoss1Enabled(true);
+    range.SetExtLoss2(0.5);
+    range.SetExtLoss2Enabled(true);
+    range.SetPortExtensionsEnabled(true);
+    range.FinishPoint(0, 0);
+    ExpectNear(channel.S11(), {0.323453211, 0.445195151}, 1e-8);
+    ExpectNear(channel.S21(), {0.233685777, 0.119068851}, 1e-8);
+}
+
 // Against the textbook for one port: the impedance stays, its reference changes.
 TEST(Simulation, ImpedanceConversionKeepsTheImpedance) {
     const TComplex s11(0.3, -0.2);
@@ -96,7 +116,7 @@ TEST(Simulation, ImpedanceConversionKeepsTheImpedance) {
     channel.Range->SetZConversionImpedance(0, 0);
     EXPECT_EQ(channel.Range->GetZConversionImpedance(0), 1e-4);
     channel.Range->SetFOMState(true);
-    EXPECT_FALSE(channel.Range->IsZConversionActive(0));
+    EXPECT_FALSE(channel.Range->Simulation().IsZConversionActive(0));
 }
 
 // A file with S11, S21, S12 and S22 from 200 to 1100 MHz.
@@ -216,6 +236,16 @@ TEST(Simulation, MeasuredDataComeBackFromTheirBlock) {
     EXPECT_EQ(other.S21(1), TComplex(0.125));
     EXPECT_EQ(other.Range->GetPointLevel(0, 1), -7.5);
     EXPECT_FALSE(other.Range->ReadPointData(block.first(32)));
+
+    // What was done to them when they were measured is in them. What is measured from now on is extended again.
+    other.Range->SetPortExtension(0, 1e-9);
+    other.Range->SetPortExtensionsEnabled(true);
+    EXPECT_EQ(other.S21(), TComplex(0.125));
+    other.Range->FinishPoint(0, 0);
+    ExpectNear(other.S21(), {0, 0.125});
+    other.Range->SetPortExtension(0, -1e-9);
+    ExpectNear(other.S21(), {0, -0.125});
+    EXPECT_EQ(other.S21(1), TComplex(0.125));
 }
 
 TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
@@ -250,6 +280,7 @@ TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
     EXPECT_EQ(range.PointCount(), 3);
     EXPECT_EQ(range.Settings().MinFrequency, 300);
     EXPECT_NEAR(range.Settings().MaxFrequency, 300.01, 1e-9);
+    EXPECT_EQ(range.Settings().SweepMode, TSweepMode::LIN);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ struct TErrors {
 const TErrors Errors = {{0.9, -0.2}, {0.03, 0.01}, {-0.1, 0.05}, {0.5, 0.7}, {0.002, 0.001}};
 
 // The terms of a calibration at all frequencies.
-TCalRange Terms(const TErrors& errors, TCalMethod reflection, TCalMethod transmission) {
+std::shared_ptr<const TCalRange> Terms(const TErrors& errors, TCalMethod reflection, TCalMethod transmission) {
     TCalRange terms = TCalRangeFromFrequencies(std::vector<double>{0.1, 2000});
     for (int i = 0; i < terms.Count(); ++i) {
         terms.SetPortTerm1(0, i, errors.Er);
@@ -39,7 +39,7 @@ TCalRange Terms(const TErrors& errors, TCalMethod reflection, TCalMethod transmi
     }
     terms.SetCalType(0, 0, reflection);
     terms.SetCalType(1, 0, transmission);
-    return terms;
+    return std::make_shared<TCalRange>(terms);
 }
 
 struct Reduction : testing::Test {
@@ -109,8 +109,7 @@ TEST_F(Reduction, TakesTheInstrumentsOwnErrorsAway) {
     TErrors errors = Errors;
     errors.Ex = 0;
     const TComplex shown11 = errors.ShowReflection(s11), shown21 = errors.ShowTransmission(s11, s21);
-    Engine.Module.Factory.ErrorTerms =
-        std::make_unique<TCalRange>(Terms(errors, TCalMethod::EnhancedResponse, TCalMethod::EnhancedResponse));
+    Engine.Module.Factory.ErrorTerms = Terms(errors, TCalMethod::EnhancedResponse, TCalMethod::EnhancedResponse);
     UpdatePointCorrections(Engine.Module, Range);
     for (const bool receiverCorrectionDisabled : {false, true}) {
         Engine.Module.Switches.ReceiverCorrectionDisabled = receiverCorrectionDisabled;
@@ -127,15 +126,13 @@ TEST_F(Reduction, TakesTheInstrumentsOwnErrorsAway) {
 TEST_F(Reduction, AppliesTheChannelsCalibration) {
     const TComplex s11 = {0.4, -0.3}, s21 = {-0.2, 0.8};
     const TComplex shown11 = Errors.ShowReflection(s11), shown21 = Errors.ShowTransmission(s11, s21);
-    const TCalRange enhanced = Terms(Errors, TCalMethod::FullOnePort, TCalMethod::EnhancedResponse);
-    Range.BuildCalRange(&enhanced);
+    Range.BuildCalRange(Terms(Errors, TCalMethod::FullOnePort, TCalMethod::EnhancedResponse));
     Measure(shown11, shown21);
     ExpectNear(S11(), s11);
     ExpectNear(S21(), s21);
 
     // A response calibration knows nothing of the source match.
-    const TCalRange response = Terms(Errors, TCalMethod::FullOnePort, TCalMethod::ThruResponse);
-    Range.BuildCalRange(&response);
+    Range.BuildCalRange(Terms(Errors, TCalMethod::FullOnePort, TCalMethod::ThruResponse));
     Measure(shown11, shown21);
     ExpectNear(S21(), s21 / (1.0 - Errors.Es * s11));
 
@@ -149,13 +146,11 @@ TEST_F(Reduction, AppliesTheChannelsCalibration) {
 }
 
 TEST_F(Reduction, KeepsWhatDegenerateCalibrationsWouldDestroy) {
-    const TCalRange none = Terms({0, 0, 0, 0, 0}, TCalMethod::FullOnePort, TCalMethod::EnhancedResponse);
-    Range.BuildCalRange(&none);
+    Range.BuildCalRange(Terms({0, 0, 0, 0, 0}, TCalMethod::FullOnePort, TCalMethod::EnhancedResponse));
     Measure(0.5, 0.25);
     ExpectNear(S11(), 0.5);
     ExpectNear(S21(), 0.25);
-    const TCalRange exact = Terms({1, 0.5, 0, 1, 0}, TCalMethod::FullOnePort, TCalMethod::None);
-    Range.BuildCalRange(&exact);
+    Range.BuildCalRange(Terms({1, 0.5, 0, 1, 0}, TCalMethod::FullOnePort, TCalMethod::None));
     Measure(0.5, 0.25);
     ExpectNear(S11(), 0.5);
 }
@@ -167,8 +162,7 @@ TEST_F(Reduction, MeasuresMagnitudesBetweenTwoFrequencies) {
     errors.Ex = 0;
     const TComplex s11 = {0.4, -0.3};
     const double s21 = 0.7;
-    Engine.Module.Factory.ErrorTerms =
-        std::make_unique<TCalRange>(Terms(errors, TCalMethod::EnhancedResponse, TCalMethod::EnhancedResponse));
+    Engine.Module.Factory.ErrorTerms = Terms(errors, TCalMethod::EnhancedResponse, TCalMethod::EnhancedResponse);
     Measure(errors.ShowReflection(s11), 0.1, 0);
     EXPECT_EQ(S11(), TComplex(1e-10));
     // The second pass has a reference of another phase, which does not count.

@@ -170,10 +170,13 @@ TEST(Channels, TellTheirCorrections) {
     TRangeView& view = model.View;
     EXPECT_EQ(view.GetCorrectionCaption(), u"--"_s);
     EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
-    TCalRange terms(model.Range);
-    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
-    model.Range.BuildCalRange(&terms);
-    EXPECT_EQ(view.GetCorrectionCaption(), u"Cor"_s);
+    const auto terms = std::make_shared<TCalRange>(model.Range);
+    terms->SetCalType(0, 0, TCalMethod::FullOnePort);
+    model.Range.BuildCalRange(terms);
+    for (const auto& [stop, caption] : {std::pair{900, u"C?"_s}, {1100, u"C!"_s}, {1000, u"Cor"_s}}) {
+        model.Range.SetStopFrequency(stop);
+        EXPECT_EQ(view.GetCorrectionCaption(), caption);
+    }
     EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"COR"_s);
     model.Trace.SetMeasType(TMeasMode::S21);
     EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"NONE"_s);
@@ -191,6 +194,15 @@ TEST(Channels, TellTheirCorrections) {
     EXPECT_EQ(view.GetPowerCorrectionCaption(), u"P!"_s);
     model.Range.SetFOMState(true);
     EXPECT_EQ(view.GetCorrectionCaption(), u"Off"_s);
+
+    // In a power sweep all points have one frequency: the powers tell.
+    model.Range.SetFOMState(false);
+    model.Range.SetSweepMode(TSweepMode::POW);
+    view.PowerAdjust() = TPowerAdjustOnRange(model.Range);
+    view.UpdatePowerCorrectionState();
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u"PC"_s);
+    model.Range.SetStopPower(-10);
+    EXPECT_EQ(view.GetPowerCorrectionCaption(), u"P?"_s);
     view.ClearCorrection();
     EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
     EXPECT_EQ(model.Range.PowerAdjust(), nullptr);
