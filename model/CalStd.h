@@ -32,8 +32,10 @@ struct TCalStdValues {
     bool UseDatabaseStd = false;
     TFixtParam Data = {};
 
-    // Data that say something of this standard: a thru needs two ports.
-    bool HasData() const noexcept { return Data.PointCount() > 0 && (StdType != TStdType::Thru || Data.TwoPort()); }
+    // Data that say something of this standard: a reflection at port 1, of a thru both ports.
+    bool HasData() const noexcept {
+        return Data.PointCount() > 0 && !Data.S11().empty() && (StdType != TStdType::Thru || Data.TwoPort());
+    }
     bool UsesData() const noexcept { return UseDatabaseStd && HasData(); }
 };
 

@@ -1,6 +1,8 @@
 #include "model/KitFiles.h"
 
+#include <algorithm>
 #include <array>
+#include <charconv>
 #include <span>
 
 #include "foundation/FastIni.h"
@@ -20,23 +22,31 @@ QString DataSection(const QString& section) {
 
 // ---- Data lines
 
-QByteArray DataNumber(double value, int decimals) {
-    return value == 0 ? QByteArray("0") : QByteArray::number(value, 'E', decimals);
-}
-
-QByteArray DataNumbers(TComplex value) {
-    QByteArray text;
-    for (const double part : {value.real(), value.imag()}) text += (part > 0 ? " +" : " ") + DataNumber(part, 9);
-    return text;
+void AppendNumber(QByteArray& line, double value, int decimals) {
+    if (value == 0) {
+        line += '0';
+        return;
+    }
+    char text[32];
+    char* const end = std::to_chars(text, std::end(text), value, std::chars_format::scientific, decimals).ptr;
+    std::replace(text, end, 'e', 'E');
+    line.append(text, end - text);
 }
 
 void WriteData(TFastIni& ini, const QString& section, const TFixtParam& data) {
     const std::vector<double>& frequencies = data.Frequencies();
     std::vector<std::span<const TComplex>> columns{data.S11()};
     if (data.TwoPort()) columns.insert(columns.end(), {data.S21(), data.S12(), data.S22()});
+    QByteArray line;
     for (size_t i = 0; i < frequencies.size(); ++i) {
-        QByteArray line = DataNumber(frequencies[i] * 1e6, 11);
-        for (const auto& column : columns) line += DataNumbers(column[i]);
+        line.resize(0);  // its memory stays
+        AppendNumber(line, frequencies[i] * 1e6, 11);
+        for (const auto& column : columns) {
+            for (const double part : {column[i].real(), column[i].imag()}) {
+                line += part > 0 ? " +" : " ";
+                AppendNumber(line, part, 9);
+            }
+        }
         ini.WriteRawString(section, QString::fromLatin1(line));
     }
 }

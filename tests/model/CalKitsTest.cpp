@@ -39,7 +39,12 @@ protected:
     TComplex Response(TKitStandard standard, double mhz) {
         return Module.StandardResponse(standard, std::array{mhz}).at(0);
     }
-    bool Changed() { return std::exchange(FSeen, Module.Revision()) != Module.Revision(); }
+    // The event and the revision tell the same.
+    bool Changed() {
+        const bool changed = std::exchange(FSeen, Module.Revision()) != Module.Revision();
+        EXPECT_EQ(std::exchange(FTold, false), changed);
+        return changed;
+    }
 
     const QString Folder = DataFolder(u"CalKit");
     TInstrument Instrument{0};
@@ -48,6 +53,8 @@ protected:
 
 private:
     uint64_t FSeen = 0;
+    bool FTold = false;
+    TListener FListener = Module.OnChange.Listen([this] { FTold = true; });
 };
 
 // ---- Standards
@@ -113,6 +120,9 @@ TEST_F(CalKitsTest, MeasuredDataStandInForTheModel) {
     ASSERT_TRUE(Standard(Thru).SetData(twoPort));
     EXPECT_FALSE(Standard(Thru).SetData(onePort));  // tells nothing of a thru
     EXPECT_FALSE(Standard(Open).SetData({}));
+    TFixtParam elsewhere;
+    elsewhere.SetOnePortData(hz, s, true);
+    EXPECT_FALSE(Standard(Open).SetData(elsewhere));
     // In any order of the frequencies.
     const std::vector<double> mhz{500, 1000, 1500, 2999, 3000, 4000, 2000, 1000};
     const std::vector<TComplex> open = Module.StandardResponse(Open, mhz), thru = Module.StandardResponse(Thru, mhz);
