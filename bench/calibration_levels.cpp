@@ -47,7 +47,7 @@ void LevelsQJ(benchmark::State& state) {
 BENCHMARK(LevelsQJ)->Unit(benchmark::kMillisecond);
 
 // A calibration whose 64 steps of the attenuator are 1 dB each, the same at all 411 frequencies.
-struct TMemory : TInstrumentMemory {
+struct TMemory : TReadableMemory {
     QByteArray Bytes = QByteArray(0x7F000, 0);
 
     TMemory() {

@@ -5,7 +5,8 @@
 
 #include "instrument/Instrument.h"
 
-// What the ZM4800 family waits for: its tables at the start, and the points of a sweep after each change of a stimulus.
+// What people wait for: the tables of the ZM4800 family at the start, and the points of a sweep after each change of a
+// stimulus.
 
 namespace {
 
@@ -72,6 +73,39 @@ void PlanSweepReferenceBisection(benchmark::State& state) {
     }
 }
 BENCHMARK(PlanSweepReferenceBisection)->Unit(benchmark::kMillisecond);
+
+// The whole list of the families that need no tables, as a channel asks for it.
+constexpr int MostPoints = 200001;
+
+std::vector<double> WholeRange(const TInstrument& instrument) {
+    const double from = instrument.DeviceMinFrequency(), to = instrument.DeviceMaxFrequency();
+    std::vector<double> list;
+    for (int i = 0; i < MostPoints; ++i) list.push_back(from + i * (to - from) / (MostPoints - 1));
+    return list;
+}
+
+void PlanList(benchmark::State& state) {
+    TInstrument instrument(static_cast<int>(state.range(0)));
+    const std::vector<double> list = WholeRange(instrument);
+    for (auto _ : state)
+        if (!instrument.Planner().Plan({.Frequency = list})->Missing.empty()) state.SkipWithError("points are missing");
+}
+BENCHMARK(PlanList)->Arg(3)->Arg(4)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Reference: the least that any planner does, whole part and fraction of the divider for both synthesizers.
+void PlanListReferenceDivision(benchmark::State& state) {
+    const std::vector<double> list = WholeRange(TInstrument(3));
+    for (auto _ : state) {
+        for (const double f : list) {
+            for (const double output : {f, f + 0.3125}) {
+                const double ratio = output * 12 / 320;
+                const int whole = static_cast<int>(ratio);
+                benchmark::DoNotOptimize(static_cast<int>((ratio - whole) * (1 << 25)));
+            }
+        }
+    }
+}
+BENCHMARK(PlanListReferenceDivision)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

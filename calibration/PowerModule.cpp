@@ -46,7 +46,7 @@ private:
 };
 
 // From `block` on up to `size` bytes, or fewer when the memory does not give them.
-QCoro::Task<QByteArray> ReadBlock(TInstrumentMemory& memory, uint32_t address, qint64 size) {
+QCoro::Task<QByteArray> ReadBlock(TReadableMemory& memory, uint32_t address, qint64 size) {
     QByteArray block;
     while (block.size() < size) {
         const int count = static_cast<int>(std::min<qint64>(size - block.size(), ReadAtOnce));
@@ -220,7 +220,7 @@ std::unique_ptr<const TCalRange> ReadSystemTerms(const std::vector<double>& grid
 TPowerModule::TPowerModule(const TInstrument& instrument) noexcept : FInstrument(instrument) {}
 TPowerModule::~TPowerModule() = default;
 
-QCoro::Task<> TPowerModule::Load(TInstrumentMemory& memory) {
+QCoro::Task<> TPowerModule::Load(TReadableMemory& memory) {
     FPower.reset();
     FErrorTerms.reset();
     const QByteArray directory = co_await ReadBlock(memory, 0, DirectorySize + ChecksumSize);

@@ -19,9 +19,9 @@ struct TLevelSetting {
 };
 
 // Where the calibration lies. The sweep engine reads it from the instrument.
-class TInstrumentMemory {
+class TReadableMemory {
 public:
-    virtual ~TInstrumentMemory() = default;
+    virtual ~TReadableMemory() = default;
     // What comes may be short.
     virtual QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count) = 0;
 };
@@ -37,7 +37,7 @@ public:
     ~TPowerModule();
 
     // Both calibrations anew. Throws TAbortError when they are not for this instrument: it works without them then.
-    QCoro::Task<> Load(TInstrumentMemory& memory);
+    QCoro::Task<> Load(TReadableMemory& memory);
 
     bool PowerCalFailed() const noexcept;
     bool ReceiverCalFailed() const noexcept;

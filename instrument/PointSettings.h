@@ -29,12 +29,22 @@ struct TZM4800PointSetting {
     TSynthPairSetting SignalPair, HeterodynePair;
 };
 
+// The bits of TPllSetting::Flags.
+namespace PllFlag {
+constexpr uint8_t ShiftedIF = 0x01;    // the receiver works at the other intermediate frequency
+constexpr uint8_t Below10MHz = 0x08;   // needs time to settle
+constexpr uint8_t SecondMixer = 0x10;  // MixerLO2 is chosen, else MixerLO1
+constexpr uint8_t Below282kHz = 0x20;  // needs more
+}  // namespace PllFlag
+
 // One synthesizer of the 6207 family.
 struct TPllSetting {
-    int32_t Word = 0;             // FRAC
-    std::array<int, 2> Values{};  // reference divider, INT
-    uint8_t Flags = 0;            // bit 0 shifted IF, 3 below 10 MHz, 4 second mixer oscillator, 5 below 282.5 kHz
-    uint8_t Dividers = 0;         // bits 0-1 and 2-3 log2 of output and feedback divider, 4 prescaler, 5-7 filter
+    int32_t Word = 0;             // fraction in units of 2^-25, one less than it stands for
+    std::array<int, 2> Values{};  // reference divider, whole part
+    uint8_t Flags = 0;            // PllFlag
+    // Bits 0-1 output divider and 2-3 feedback divider, both as powers of two; 4 prescaler 8 in place of 4; 5-7 output
+    // filter, from 4 on with the down-mixer.
+    uint8_t Dividers = 0;
     uint8_t Extra = 0;
 
     bool operator==(const TPllSetting&) const = default;
@@ -46,19 +56,19 @@ struct T6207PointSetting {
 
 // One synthesizer of the QJ family.
 struct TQJSynthSetting {
-    uint16_t Int = 0;
-    uint16_t Factor = 0;
+    uint16_t Int = 0;     // the oscillator is (Int + Frac / Mod) * Factor times the reference
+    uint16_t Factor = 0;  // 2, or 4 with the doubler
     uint32_t Frac = 0;
     uint32_t Mod = 0;
     uint8_t RefDivider = 0;
-    uint8_t Doubler = 0;
-    uint8_t DividerCode = 0;
+    uint8_t Doubler = 0;      // 2 while the output is doubled, else 1
+    uint8_t DividerCode = 0;  // index into QJOutputDividers
     uint8_t Enabled = 0;
     uint8_t DividerOn = 0;
     uint8_t Band = 0;     // of the oscillator, 1..7
-    uint8_t CapCode = 0;  // its capacitor code, 0..183
+    uint8_t CapCode = 0;  // tunes it within the band, 0..183
     uint8_t RefIndex = 0;
-    uint8_t HighBand = 0;
+    uint8_t HighBand = 0;  // from TQJSettings::LowBand on
 
     bool operator==(const TQJSynthSetting&) const = default;
 };

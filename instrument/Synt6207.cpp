@@ -1,8 +1,158 @@
 #include "instrument/Synt6207.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "foundation/TextConversions.h"
+#include "instrument/PlanEach.h"
+
+namespace {
+
+constexpr double Reference = 320e6;
+constexpr double LowestOscillator = 2.4e9;
+constexpr double HighestFeedback = 3e9;  // at the prescaler's input, and at its output
+constexpr double HighestPrescaled = 375e6;
+constexpr int LeastWhole = 23;
+constexpr int WholeWithPrescaler8 = 75;
+constexpr int32_t FractionSteps = 1 << 25;
+constexpr int HighestDivider = 3;  // as a power of two
+
+// Of TPllSetting::Dividers.
+constexpr int PrescalerBit = 0x10;
+constexpr int DownMixerBit = 0x80;
+
+// The receiver's other intermediate frequency, and where it is used: near the second and third multiple of the first.
+constexpr double ShiftedIF = 781250.0 / 3;
+constexpr double ShiftReach = 30000;
+
+constexpr double FilterOffset = 2.6e9;
+constexpr double SlowBelow = 10e6;
+constexpr double SlowestBelow = 282500;
+
+constexpr double RelaxedTolerance = 0.15;
+constexpr int RelaxedLastR = 14;
+constexpr int StepsAway = 100;
+constexpr int SignalsAtOnePlace = 13;
+
+// What the synthesizers of a point are wanted at.
+struct TTarget {
+    double Signal;
+    double Heterodyne;
+    std::optional<bool> SecondMixer;  // in both; without a reason each has its own
+};
+
+// Whether a harmonic of the heterodyne meets one of a mixer's oscillator where the receiver hears it.
+bool HasMixerSpur(bool wide, double mixer, double intermediate, double heterodyne) noexcept {
+    const double highest = wide ? 50 : 10;
+    for (int i = 1; i <= 4; ++i) {
+        for (const int m : {-1, 1, -2, 2}) {
+            const double spur = m * intermediate + i * mixer;
+            const double order = std::floor(spur / heterodyne + 0.5);
+            if (!(order >= std::min(i, 2) && order <= highest)) continue;
+            const double reach = wide && i == 2 && std::abs(m) == 1 ? 140000 : 35000;
+            if (std::abs(order * heterodyne - spur) < reach) return true;
+        }
+    }
+    return false;
+}
+
+TTarget MakeTarget(const T6207Settings& s, double signal, double heterodyne) noexcept {
+    TTarget target{signal, heterodyne, std::nullopt};
+    if (HasMixerSpur(true, s.MixerLO2, s.IntermediateFrequency, heterodyne))
+        target.SecondMixer = false;
+    else if (HasMixerSpur(false, s.MixerLO1, s.IntermediateFrequency, heterodyne))
+        target.SecondMixer = true;
+    return target;
+}
+
+// The settings of one synthesizer for the output `f`, one after the other: those that miss it by no more than `below`
+// and `above`. With each reference divider there are two at most, of which the nearer one comes first.
+class TPllSearch {
+public:
+    TPllSearch(const TSynt6207& synth, const TTarget& target, bool heterodyne, double f, double below, double above,
+               int lastR) noexcept
+        : FSynth(synth), FFrequency(f), FBelow(below), FAbove(above), FNextR(synth.Settings().RDivMin), FLastR(lastR) {
+        const T6207Settings& s = synth.Settings();
+        // Both synthesizers take the same way to the output while they are one intermediate frequency apart.
+        const double guide = std::abs(f - target.Signal) - 100 < s.IntermediateFrequency ? target.Signal : f;
+        const auto isNear = [&](int multiple) {
+            return std::abs(target.Heterodyne - multiple * s.IntermediateFrequency) < ShiftReach;
+        };
+        if (heterodyne && (isNear(2) || isNear(3))) {
+            FFrequency -= s.IntermediateFrequency - ShiftedIF;
+            FCommon.Flags |= PllFlag::ShiftedIF;
+        }
+        const bool secondMixer = target.SecondMixer.value_or(heterodyne);
+        if (secondMixer) FCommon.Flags |= PllFlag::SecondMixer;
+        if (guide < SlowBelow) FCommon.Flags |= PllFlag::Below10MHz;
+        if (guide < SlowestBelow) FCommon.Flags |= PllFlag::Below282kHz;
+
+        FOscillator = FFrequency;
+        int filter = guide < s.FilterSplit1 ? 3 : guide < s.FilterSplit2 ? 1 : 0;
+        if (guide < s.DownMixerBand) {
+            FOscillator += secondMixer ? s.MixerLO2 : s.MixerLO1;
+            filter = guide < s.FilterSplit2 - FilterOffset ? 5 : 4;
+        }
+        int output = 0;
+        for (; output <= HighestDivider && FOscillator < LowestOscillator; ++output) FOscillator *= 2;
+        if (output > HighestDivider) FNextR = FLastR + 1;
+        FCommon.Dividers = static_cast<uint8_t>(output | filter << 5);
+    }
+
+    std::optional<TPllSetting> Next() noexcept {
+        if (FFarther) return std::exchange(FFarther, std::nullopt);
+        while (FNextR <= FLastR) {
+            const int r = FNextR++;
+            int feedback = 0;
+            while (feedback <= HighestDivider && std::ldexp(FOscillator, -feedback) > HighestFeedback) ++feedback;
+            const int prescaler = Ratio(r, feedback) < WholeWithPrescaler8 ? 4 : 8;
+            if (std::ldexp(FOscillator, -feedback) / prescaler > HighestPrescaled) ++feedback;
+            if (feedback > HighestDivider) continue;
+
+            // The fraction counts from 1: this is the step above the frequency.
+            const int64_t step = ToInt64(Ratio(r, feedback) * FractionSteps);
+            const TPllSetting lower = AtStep(r, feedback, step - 1), upper = AtStep(r, feedback, step);
+            // The two must not need different prescalers.
+            if (lower.Values[1] < LeastWhole || ((lower.Dividers ^ upper.Dividers) & PrescalerBit)) continue;
+
+            const double tooLow = std::abs(FSynth.SettingFrequency(lower) - FFrequency);
+            const double tooHigh = std::abs(FSynth.SettingFrequency(upper) - FFrequency);
+            if (tooLow <= FBelow && tooHigh <= FAbove) {
+                FFarther = tooLow < tooHigh ? upper : lower;
+                return tooLow < tooHigh ? lower : upper;
+            }
+            if (tooLow <= FBelow) return lower;
+            if (tooHigh <= FAbove) return upper;
+        }
+        return std::nullopt;
+    }
+
+private:
+    double Ratio(int r, int feedback) const noexcept { return std::ldexp(r * FOscillator / Reference, -feedback); }
+
+    TPllSetting AtStep(int r, int feedback, int64_t step) const noexcept {
+        TPllSetting setting = FCommon;
+        const int whole = static_cast<int>(step / FractionSteps);
+        setting.Word = static_cast<int32_t>(step % FractionSteps);
+        setting.Values = {r, whole};
+        setting.Dividers |= static_cast<uint8_t>(feedback << 2 | (whole < WholeWithPrescaler8 ? 0 : PrescalerBit));
+        return setting;
+    }
+
+    const TSynt6207& FSynth;
+    double FFrequency, FBelow, FAbove;
+    int FNextR, FLastR;
+    double FOscillator;
+    TPllSetting FCommon;  // what does not depend on the reference divider
+    std::optional<TPllSetting> FFarther;
+};
+
+int Ticks(double ms) noexcept {
+    return ToInt(ms * 1000 * 0.2);
+}
+
+}  // namespace
 
 void T6207Settings::SetDefaults(int modelIndex) {
     SetGeneralDefaults(modelIndex);
@@ -59,4 +209,76 @@ TStimulusLimits TSynt6207::Limits() const {
             .MinPower = FSettings.MinPower,
             .MaxPower = FSettings.MaxPower,
             .DefaultPower = FSettings.DefaultPower};
+}
+
+void TSynt6207::SetSettings(const T6207Settings& settings) {
+    FSettings = settings;
+    SettingsChanged();
+}
+
+void TSynt6207::ApplySettings(T6207Settings settings) {
+    settings.Validate();
+    SetSettings(settings);
+    OnSettingsApplied(true);
+}
+
+void TSynt6207::PlanSettings(TPointPlan& plan) const {
+    const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
+    const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
+        const double source = offset ? offset->AdjustedFrequency(0, f) : f;
+        const double receiver = offset ? offset->AdjustedFrequency(static_cast<size_t>(pass), f) : f;
+        return PlanPair(source * 1e6, receiver * 1e6 + FSettings.IntermediateFrequency, offset.has_value());
+    };
+    PlanEach<T6207PointSetting>(plan, [&] { return planPoint; });
+}
+
+TPointSettings TSynt6207::PlanPairs(std::span<const TPortFrequencies> points) const {
+    std::vector<T6207PointSetting> settings;
+    for (const auto& [source, receiver] : points)
+        settings.push_back(PlanPair(source * 1e6, receiver * 1e6 + FSettings.IntermediateFrequency, true)
+                               .value_or(T6207PointSetting()));
+    return settings;
+}
+
+std::optional<T6207PointSetting> TSynt6207::PlanPair(double signal, double heterodyne, bool relaxed) const noexcept {
+    const double tolerance =
+        relaxed ? std::max(FSettings.HeterodyneTolerance, RelaxedTolerance) : FSettings.HeterodyneTolerance;
+    const int lastR = relaxed ? std::max(FSettings.RDivMax, RelaxedLastR) : FSettings.RDivMax;
+    const auto tryAt = [&](double moved, double below, double above) -> std::optional<T6207PointSetting> {
+        const TTarget target = MakeTarget(FSettings, signal + moved, heterodyne + moved);
+        TPllSearch signals(*this, target, false, target.Signal, below, above, lastR);
+        for (int i = 0; i < SignalsAtOnePlace; ++i) {
+            const auto first = signals.Next();
+            if (!first) break;
+            const double wanted = target.Heterodyne + (SettingFrequency(*first) - target.Signal);
+            if (const auto second = TPllSearch(*this, target, true, wanted, tolerance, tolerance, lastR).Next())
+                return T6207PointSetting{{*first, *second}};
+        }
+        return std::nullopt;
+    };
+    const double step = FSettings.FrequencyStep;
+    if (const auto found = tryAt(0, step, step)) return found;
+    for (int i = 1; i < StepsAway; ++i) {
+        if (const auto found = tryAt(-i * step, step, 0)) return found;
+        if (const auto found = tryAt(i * step, 0, step)) return found;
+    }
+    return std::nullopt;
+}
+
+double TSynt6207::SettingFrequency(const TPllSetting& setting) const noexcept {
+    const int output = 1 << (setting.Dividers & 3), feedback = 1 << (setting.Dividers >> 2 & 3);
+    const double ratio = setting.Values[1] + (setting.Word + 1.0) / FractionSteps;
+    const double f = Reference / setting.Values[0] * feedback * ratio / output;
+    if (!(setting.Dividers & DownMixerBit)) return f;
+    return f - (setting.Flags & PllFlag::SecondMixer ? FSettings.MixerLO2 : FSettings.MixerLO1);
+}
+
+int TSynt6207::GetDelayBelow100kHz() const noexcept {
+    return Ticks(FSettings.Delay1);
+}
+int TSynt6207::GetDelayBelow10MHz() const noexcept {
+    return Ticks(FSettings.Delay2);
+}
+int TSynt6207::GetDelayAbove10MHz() const noexcept {
+    return Ticks(FSettings.Delay3);
 }

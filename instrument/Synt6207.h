@@ -45,13 +45,34 @@ struct T6207Settings {
     void Validate();
 };
 
-// The synthesizers of the 6207 family. Frequencies are in Hz.
+// Plans the synthesizers of the 6207 family. Its own frequencies are in Hz.
 class TSynt6207 : public TPointPlanner {
 public:
     explicit TSynt6207(int modelIndex) { FSettings.SetDefaults(modelIndex); }
 
     const T6207Settings& Settings() const noexcept { return FSettings; }
     TStimulusLimits Limits() const override;
+    TPointSettings PlanPairs(std::span<const TPortFrequencies> points) const override;
+
+    // For procedures, which rebuild their points themselves: no event. They put the old settings back.
+    void SetSettings(const T6207Settings& settings);
+    // What a person has entered: brought into range, then in force everywhere.
+    void ApplySettings(T6207Settings settings);
+
+    // Both synthesizers of a point, or none when nothing within 100 steps of the signal will do. What counts is the
+    // distance between the two: the heterodyne moves with what the signal really is. With a frequency offset the
+    // distance is seldom one that they can keep exactly, and `relaxed` allows for an error of 0.15 Hz.
+    std::optional<T6207PointSetting> PlanPair(double signal, double heterodyne, bool relaxed) const noexcept;
+    // What a setting produces.
+    double SettingFrequency(const TPllSetting& setting) const noexcept;
+
+    // Settling times in ticks of 5 us.
+    int GetDelayBelow100kHz() const noexcept;
+    int GetDelayBelow10MHz() const noexcept;
+    int GetDelayAbove10MHz() const noexcept;
+
+protected:
+    void PlanSettings(TPointPlan& plan) const override;
 
 private:
     T6207Settings FSettings;

@@ -1,6 +1,57 @@
 #include "instrument/SynthQJ.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+
 #include "foundation/TextConversions.h"
+#include "instrument/Frames.h"
+#include "instrument/PlanEach.h"
+
+namespace {
+
+// The oscillator reaches from here to twice that.
+constexpr double LowestOscillator = 3550;
+constexpr double DoubledFrom = 7100;
+constexpr int ReferenceInUse = 1;
+
+// Above `Above` the output divider with this index brings the oscillator down to the output, up to the row before.
+struct TDividerBand {
+    double Above;
+    uint8_t Code;
+};
+constexpr std::array<TDividerBand, 15> DividerBands{{{1775, 0},
+                                                     {1183.3333334, 1},
+                                                     {888, 2},
+                                                     {592, 3},
+                                                     {444, 4},
+                                                     {296, 5},
+                                                     {222, 6},
+                                                     {148, 7},
+                                                     {111, 8},
+                                                     {99, 9},
+                                                     {74, 10},
+                                                     {56, 11},
+                                                     {37, 12},
+                                                     {28, 13},
+                                                     {18.49, 14}}};
+
+// Odd multiples of the two intermediate frequencies. Model 9 does not receive well near them, and takes the other one.
+constexpr std::array MainDisturbed = {21.93, 24.51, 27.09, 29.67, 32.25, 34.83};
+constexpr std::array AlternativeDisturbed = {21.66, 23.94, 26.22, 28.5, 30.78, 33.06, 35.34};
+
+// The lowest places of both lie so near to each other that they share the way between them: `side` tells where the
+// other one is.
+bool IsDisturbed(std::span<const double> places, int side, double f) noexcept {
+    constexpr double reach = 0.27;
+    return std::ranges::any_of(places, [&](const double& place) {
+        const bool shared = &place == &places.front() && (f - place) * side >= 0;
+        return std::abs(f - place) < (shared ? reach / 2 : reach);
+    });
+}
+
+}  // namespace
 
 void TQJSettings::SetDefaults(int modelIndex) {
     TQJSettings fresh;
@@ -30,4 +81,148 @@ TStimulusLimits TSynthQJ::Limits() const {
             .MinPower = FSettings.MinPower,
             .MaxPower = FSettings.MaxPower,
             .DefaultPower = FSettings.DefaultPower};
+}
+
+void TSynthQJ::SetSettings(const TQJSettings& settings) {
+    FSettings = settings;
+    SettingsChanged();
+}
+
+void TSynthQJ::ApplySettings(TQJSettings settings) {
+    settings.Validate();
+    SetSettings(settings);
+    OnSettingsApplied(true);
+}
+
+std::optional<TQJSynthSetting> TSynthQJ::CalcSignalSetting(int band, double f) const noexcept {
+    return CalcSetting(FSignalVcoTable, band, f, GetFrequencyAccuracy(f));
+}
+
+std::optional<TQJSynthSetting> TSynthQJ::CalcHeterodyneSetting(int band, double f) const noexcept {
+    return CalcSetting(FHeterodyneVcoTable, band, f, FSettings.IFAccuracy);
+}
+
+std::optional<TQJSynthSetting> TSynthQJ::CalcSetting(const TVCO_CAL& table, int band, double f,
+                                                     double tolerance) const noexcept {
+    TQJSynthSetting setting{.Factor = 2,
+                            .Mod = std::numeric_limits<uint32_t>::max(),
+                            .RefDivider = QJReferenceDividerTable[ReferenceInUse],
+                            .Doubler = 1,
+                            .Enabled = 1,
+                            .RefIndex = ReferenceInUse,
+                            .HighBand = f >= FSettings.LowBand};
+    double oscillator = f;
+    if (band <= 0 && f < LowestOscillator) {
+        const auto divider = std::ranges::find_if(DividerBands, [f](const TDividerBand& row) { return f > row.Above; });
+        if (divider == DividerBands.end()) return std::nullopt;
+        setting.DividerOn = 1;
+        setting.DividerCode = divider->Code;
+        oscillator = f * QJOutputDividers[divider->Code];
+    } else if (band <= 0 && f >= DoubledFrom) {
+        setting.Doubler = 2;
+        setting.Factor = 4;
+        oscillator = f / 2;
+    }
+    setting.Band = static_cast<uint8_t>(band > 0 ? band : table.FindBand(oscillator));
+    setting.CapCode = static_cast<uint8_t>(table.GetCode(setting.Band, oscillator));
+
+    const double ratio = oscillator / (2 * QJReferenceTable[ReferenceInUse]);
+    const double whole = std::floor(ratio);
+    setting.Int = Saturate<uint16_t>(whole);
+    setting.Frac = ToUInt32((ratio - whole) * setting.Mod + 0.5);
+    // Just below a whole number the fraction rounds up to it.
+    if (setting.Frac == setting.Mod) {
+        ++setting.Int;
+        setting.Frac = 0;
+    }
+    if (!(std::abs(SettingFrequency(setting) - f) < tolerance)) return std::nullopt;
+    return setting;
+}
+
+double TSynthQJ::SettingFrequency(const TQJSynthSetting& setting) noexcept {
+    if (setting.RefIndex >= QJReferenceTable.size() || setting.Mod == 0) return 0;
+    const double f = (setting.Int + static_cast<double>(setting.Frac) / setting.Mod) * setting.Factor *
+                     QJReferenceTable[setting.RefIndex];
+    if (!setting.DividerOn) return f;
+    return setting.DividerCode < QJOutputDividers.size() ? f / QJOutputDividers[setting.DividerCode] : 0;
+}
+
+int TSynthQJ::SelectIfMode(double f) const noexcept {
+    if (FModelIndex != 9) return FSettings.AltIF ? 1 : 0;
+    if (FSettings.AltIF) return IsDisturbed(AlternativeDisturbed, 1, f) ? 0 : 1;
+    return IsDisturbed(MainDisturbed, -1, f) ? 1 : 0;
+}
+
+// ---- Points
+
+// The heterodyne moves with what the signal really is, so that the distance between the two is right.
+std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, double source, double receiver) const noexcept {
+    const auto signal = CalcSignalSetting(band, source);
+    if (!signal) return std::nullopt;
+    const double made = SettingFrequency(*signal) - source;
+    const auto heterodyne = CalcHeterodyneSetting(band, receiver + made + GetIntermediateFrequency(ifMode));
+    if (!heterodyne) return std::nullopt;
+    return TQJPointSetting{*signal, *heterodyne, ifMode, SelectPointMode(source)};
+}
+
+void TSynthQJ::PlanSettings(TPointPlan& plan) const {
+    const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
+    const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
+        const double source = offset ? offset->AdjustedFrequency(0, f) : f;
+        const double receiver = offset ? offset->AdjustedFrequency(static_cast<size_t>(pass), f) : f;
+        return CalcPair(0, SelectIfMode(f), source, receiver);
+    };
+    PlanEach<TQJPointSetting>(plan, [&] { return planPoint; });
+    if (offset) return;
+    const std::span<const TQJPointSetting> settings = plan.SettingsOf<TQJPointSetting>(0);
+    for (size_t i = 0; i < settings.size(); ++i)
+        if (const double made = SettingFrequency(settings[i].QJSignal); made > 0) plan.Frequency[i] = made;
+}
+
+// ---- Adjustments
+
+void TSynthQJ::ResetVcoCalibration(uint32_t serial) {
+    if (serial == FVcoTableSerial) return;
+    FVcoTableSerial = serial;
+    FSignalVcoTable = FHeterodyneVcoTable = TVCO_CAL();
+    SettingsChanged();
+}
+
+std::shared_ptr<const TPointPlan> TSynthQJ::PlanVcoCalibration() const {
+    auto plan = std::make_shared<TPointPlan>();
+    std::vector<TQJPointSetting> settings;
+    const auto add = [&](const TVCO_CAL& table, double below) {
+        for (const auto& [band, f] : table.Steps()) {
+            plan->Frequency.push_back(f - below);
+            settings.push_back(CalcPair(band, 0, f - below, f - below).value_or(TQJPointSetting()));
+        }
+    };
+    add(FSignalVcoTable, 0);
+    add(FHeterodyneVcoTable, GetIntermediateFrequency(0));
+    plan->Settings[0] = std::move(settings);
+    return plan;
+}
+
+void TSynthQJ::StoreVcoCode(int point, int code) {
+    const int first = FSignalVcoTable.StepCount();
+    (point < first ? FSignalVcoTable : FHeterodyneVcoTable).StoreCode(point < first ? point : point - first, code);
+    SettingsChanged();
+}
+
+void TSynthQJ::FinishVcoCalibration() {
+    FSignalVcoTable.AlignBands();
+    FHeterodyneVcoTable.AlignBands();
+    SettingsChanged();
+}
+
+std::shared_ptr<const TPointPlan> TSynthQJ::PlanStartupCalibration() const {
+    constexpr double f = 40;
+    constexpr size_t pointsInMode = 30;
+    auto plan = std::make_shared<TPointPlan>();
+    std::vector<TQJPointSetting> settings;
+    for (const int ifMode : {0, 1})
+        settings.insert(settings.end(), pointsInMode, CalcPair(0, ifMode, f, f).value_or(TQJPointSetting()));
+    plan->Frequency.assign(settings.size(), f);
+    plan->Settings[0] = std::move(settings);
+    return plan;
 }

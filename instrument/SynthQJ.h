@@ -2,8 +2,11 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
+#include <optional>
 
 #include "instrument/PointPlanner.h"
+#include "instrument/VcoTable.h"
 
 // What drives the output power or the attenuator of the QJ family; all but the last are for service.
 enum class TQJMode : int { Constant, Meandr, Ramp, Standart };
@@ -43,21 +46,69 @@ struct TQJSettings {
     void Validate();
 };
 
-// The synthesizers of the QJ family. Frequencies are in MHz.
+// By TQJSynthSetting::RefIndex.
+constexpr std::array<double, 2> QJReferenceTable = {80, 1280.0 / 13};
+constexpr std::array<uint8_t, 2> QJReferenceDividerTable = {1, 13};
+
+// Plans the synthesizers of the QJ family. Frequencies are in MHz. The points of a sweep are at the frequencies that
+// the signal synthesizer really makes.
 class TSynthQJ : public TPointPlanner {
 public:
-    explicit TSynthQJ(int modelIndex) { FSettings.SetDefaults(modelIndex); }
+    explicit TSynthQJ(int modelIndex) : FModelIndex(modelIndex) { FSettings.SetDefaults(modelIndex); }
 
     const TQJSettings& Settings() const noexcept { return FSettings; }
     TStimulusLimits Limits() const override;
+
+    // For procedures, which rebuild their points themselves: no event. They put the old settings back.
+    void SetSettings(const TQJSettings& settings);
+    // What a person has entered: brought into range, then in force everywhere.
+    void ApplySettings(TQJSettings settings);
+
+    // ---- One synthesizer
+
+    // The setting for an output frequency, or none when it is out of reach. A band 1..7 is for tuning the oscillator:
+    // its own frequency is given then, without divider and doubler. With band 0 the frequency decides.
+    std::optional<TQJSynthSetting> CalcSignalSetting(int band, double f) const noexcept;
+    std::optional<TQJSynthSetting> CalcHeterodyneSetting(int band, double f) const noexcept;
+    // What a setting produces; 0 for one that the instrument does not know.
+    static double SettingFrequency(const TQJSynthSetting& setting) noexcept;
 
     // Of the main (0) or the alternative (1) mode.
     double GetIntermediateFrequency(int ifMode) const noexcept {
         return ifMode == 1 ? FSettings.AlternativeIF : FSettings.MainIF;
     }
+    // The mode for a stimulus. Some frequencies can be received well with one of the two only.
+    int SelectIfMode(double f) const noexcept;
+    int SelectPointMode(double /*f*/) const noexcept { return 1; }
     // How near a setting comes to the frequency; also the grid of the stimulus.
     double GetFrequencyAccuracy(double /*f*/) const noexcept { return 1e-6; }
 
+    // ---- Adjustments
+
+    // The codes that tune the two oscillators.
+    const TVCO_CAL& SignalVcoTable() const noexcept { return FSignalVcoTable; }
+    const TVCO_CAL& HeterodyneVcoTable() const noexcept { return FHeterodyneVcoTable; }
+    // Begins with estimated codes, unless those in the tables were found with this instrument.
+    void ResetVcoCalibration(uint32_t serial);
+    // A point for each step of the signal's table, then one for each of the heterodyne's. The instrument answers with
+    // the codes that it finds. Once all are stored, the bands meet where both sides can do it.
+    std::shared_ptr<const TPointPlan> PlanVcoCalibration() const;
+    void StoreVcoCode(int point, int code);
+    void FinishVcoCalibration();
+
+    // The same low frequency many times, half of them in each mode, so that the receivers can be compared.
+    std::shared_ptr<const TPointPlan> PlanStartupCalibration() const;
+
+protected:
+    void PlanSettings(TPointPlan& plan) const override;
+
 private:
+    std::optional<TQJSynthSetting> CalcSetting(const TVCO_CAL& table, int band, double f,
+                                               double tolerance) const noexcept;
+    std::optional<TQJPointSetting> CalcPair(int band, int ifMode, double source, double receiver) const noexcept;
+
+    int FModelIndex;
     TQJSettings FSettings;
+    TVCO_CAL FSignalVcoTable, FHeterodyneVcoTable;
+    uint32_t FVcoTableSerial = 0;
 };

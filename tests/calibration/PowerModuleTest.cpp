@@ -10,6 +10,8 @@
 #include "foundation/ByteBlocks.h"
 #include "foundation/Errors.h"
 #include "instrument/Instrument.h"
+#include "tests/support/PointFrames.h"
+#include "tests/support/SimulatedHardware.h"
 #include "tests/support/Support.h"
 
 namespace {
@@ -35,7 +37,7 @@ struct TSource {
 };
 
 // The memory of an analyzer with its factory calibration.
-struct TMemory : TInstrumentMemory {
+struct TMemory : TReadableMemory {
     static constexpr qsizetype PowerAt = 64, Size = 0x7F000;
     QByteArray Bytes = QByteArray(Size, char(0xFF));
 
@@ -149,6 +151,24 @@ TEST_F(PowerModule, TheSourceGivesThePowerThatIsWanted) {
                     << "type " << type << ", " << f << " MHz, step " << setting.Level << ", code " << setting.DacCode;
             }
         }
+    }
+}
+
+TEST_F(PowerModule, ReadsTheMemoryOfAnInstrument) {
+    const auto hardware = MakeSimulatedHardware(3, 1);
+    TMemory memory;
+    memory.Bytes = hardware->Memory(12345678);
+    Load(memory);
+    for (double f = 0.5; f < 4800; f = f * 1.1 + 0.01) {
+        TCmdRequest frame = FrameOf(Instrument.Synt6207.PlanPair(f * 1e6, f * 1e6 + 312500, false).value());
+        for (double power = -50; power <= 3; power += 1.7) {
+            const TLevelSetting setting = Module.LevelForPower(power, f);
+            frame.SetWord(13, Module.AttenuatorCode(setting.Level));
+            frame.SetWord(14, TPowerModule::DacCode(setting.DacCode));
+            ASSERT_NEAR(hardware->Tune(frame).Level, power, 0.1) << f << " MHz";
+        }
+        const TErrorTerms terms = hardware->TestSet.Terms(0, 0, f);
+        EXPECT_LT(std::abs(Module.ErrorTerms()->InterpolatePortTerms(0, f).PortTerm2 - terms.Directivity), 0.01);
     }
 }
 
