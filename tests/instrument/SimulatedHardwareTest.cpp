@@ -4,8 +4,11 @@
 #include <cmath>
 
 #include "instrument/DemoAnalyzer.h"
+#include "instrument/TcpUsbIo.h"
+#include "tests/support/SimulatedAnalyzer.h"
 #include "tests/support/SimulatedHardware.h"
 
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
 
@@ -34,7 +37,131 @@ void PutQJ(TCmdRequest& frame, int byte, double f, double ratio, int divider, in
     frame.SetByte(byte + 7, band);
 }
 
+TCmdRequest Command(uint16_t code, std::initializer_list<int> bytes = {}) {
+    TCmdRequest frame;
+    frame.SetWord(0, code);
+    int place = 2;
+    for (const int byte : bytes) frame.SetByte(place++, byte);
+    return frame;
+}
+
+// A simulated analyzer at the end of a wire, without an engine.
+struct TWire {
+    explicit TWire(int model) : Analyzer(Server, model) {
+        Server.Attach(Settings);
+        Device = std::make_shared<TTCPUSBIO>(Settings);
+        EXPECT_TRUE(Device->Open("0"));
+        Write = Device->ForThread();
+        Read = Device->ForThread();
+        EXPECT_TRUE(Write->StartWriteStream(32) && Read->StartReadStream(64));
+        Analyzer.SetNoise(false);
+        Analyzer.MakeTestSetPerfect();
+    }
+
+    std::vector<TReply> Ask(const TCmdRequest& frame, size_t answers = 1) {
+        EXPECT_TRUE(Write->WriteBlock(frame.Bytes));
+        std::vector<TReply> replies;
+        std::array<uint8_t, 512> buffer;
+        while (replies.size() < answers) {
+            const int count = Read->ReadBlock(buffer);
+            if (count <= 0) break;
+            for (int i = 0; i < count; i += 64)
+                std::copy_n(buffer.begin() + i, 64, replies.emplace_back().Bytes.begin());
+        }
+        return replies;
+    }
+
+    // One reading as a ratio to another; readings count from 0.
+    static TComplex Ratio(const TReply& reply, int reading, int reference) {
+        const auto at = [&](int i) { return TComplex(reply.Float(4 + 8 * i), reply.Float(8 + 8 * i)); };
+        return at(reading) / at(reference);
+    }
+
+    TDevice Settings;
+    TFakeUsbServer Server{-1};
+    TSimulatedAnalyzer Analyzer;
+    std::shared_ptr<TAbstractUSBIO> Device, Write, Read;
+};
+
 }  // namespace
+
+TEST(SimulatedHardware, AnswersAs6207) {
+    TWire wire(3);
+    wire.Analyzer.Connect(Duts::Random(2, 5), 1, 2);
+    wire.Ask(Command(FrameCode::ReceiverSettings, {200, 0, 0, 0, 10, 2}));
+    wire.Ask(Command(FrameCode::OverloadDetect, {1}));
+    TCmdRequest frame = Command(7);
+    Put6207(frame, 2, 2900, 0x30);
+    Put6207(frame, 14, 2900.3125, 0x30);
+    frame.SetWord(14, 0xFFFF - 1024);
+    frame.SetWord(15, 3);
+    wire.Ask(frame);
+    EXPECT_EQ(wire.Analyzer.Source().Port, 0) << "switched off until it is told otherwise";
+    wire.Ask(Command(FrameCode::RfOutput, {1}));
+    const TReply reply = wire.Ask(frame)[0];
+    EXPECT_EQ(reply.Code(), 7);
+    EXPECT_EQ(reply.Arg(), 3);
+    EXPECT_LT(std::abs(TWire::Ratio(reply, 0, 2) - wire.Analyzer.S(1, 1, 2900)), 1e-5);
+    EXPECT_LT(std::abs(TWire::Ratio(reply, 1, 2) - wire.Analyzer.S(2, 1, 2900)), 1e-5);
+
+    // Far too much comes back, and the source is switched off.
+    wire.Analyzer.Connect(Duts::Attenuator(-30), 1, 2);
+    const std::vector<TReply> both = wire.Ask(frame, 2);
+    ASSERT_EQ(both.size(), 2u);
+    EXPECT_EQ(both[1].Code(), FrameCode::OverloadStatus);
+    EXPECT_EQ(both[1].Byte(4), 3);
+    EXPECT_EQ(wire.Analyzer.Source().Port, 0);
+}
+
+TEST(SimulatedHardware, AnswersAsQJ) {
+    TWire wire(9);
+    wire.Analyzer.Connect(Duts::Random(3, 5), 2, 3, 4);
+    wire.Analyzer.SetTemperature(-0.5);
+    TCmdRequest frame = Command(0x0105);  // port 2 drives
+    PutQJ(frame, 12, 4200, 1, 15, 2);
+    PutQJ(frame, 2, 4201.29, 1, 15, 2);
+    frame.SetByte(11, 25);
+    frame.SetByte(21, 15);
+    frame.SetByte(24, 2);
+    frame.SetWord(15, 1);
+    wire.Ask(frame);
+    EXPECT_THAT(wire.Analyzer.TakeComplaints(), ElementsAre("in standby"));
+    std::array<uint8_t, 1> standby = {1};
+    EXPECT_EQ(wire.Device->VendorRequest(18, 2, 0, true, standby), 1);
+    EXPECT_EQ(standby[0], 0);
+
+    for (const int which : {0, 1}) {
+        wire.Ask(Command(FrameCode::VcoCalibration, {1, which}));
+        int code = 0xFFFF;
+        for (int tries = 0; code > 183 && tries < 10; ++tries) code = wire.Ask(frame)[0].Word(4);
+        frame.SetByte(which == 0 ? 20 : 10, code);
+    }
+    wire.Ask(Command(FrameCode::VcoCalibration));
+    wire.Ask(Command(FrameCode::RfOutput, {1}));
+    wire.Ask(Command(FrameCode::AmplifierSwitches, {3}));
+    const TReply reply = wire.Ask(frame)[0];
+    EXPECT_EQ(reply.Code(), 0x0105);
+    EXPECT_EQ(reply.Arg(), 1);
+    const int ports[] = {2, 3, 4};
+    for (int i = 0; i < 3; ++i)
+        EXPECT_LT(std::abs(TWire::Ratio(reply, i, 3) - wire.Analyzer.S(ports[i], 2, 4200)), 1e-5) << i;
+    EXPECT_NEAR(wire.Analyzer.Source().Power, 10, 1.5);
+    EXPECT_THAT(wire.Analyzer.TakeComplaints(), IsEmpty());
+
+    const std::vector<TReply> end = wire.Ask(Command(FrameCode::ItemEnd), 2);
+    ASSERT_EQ(end.size(), 2u);
+    EXPECT_EQ(end[0].Code(), FrameCode::Temperature);
+    EXPECT_EQ(end[0].Word(4), 0x80FF) << "the high byte comes first";
+    EXPECT_EQ(end[1].Code(), FrameCode::ItemEnd);
+
+    // Memory is written only right after the request that allows it.
+    std::array<uint8_t, 2> bytes = {1, 2};
+    EXPECT_EQ(wire.Device->VendorRequest(5, 0x8000, 8, false, bytes), 2);
+    EXPECT_EQ(wire.Analyzer.Device().Memory(0x88000, 2), "\xFF\xFF");
+    wire.Device->VendorRequest(11, 0, 0, false, {});
+    EXPECT_EQ(wire.Device->VendorRequest(5, 0x8000, 8, false, bytes), 2);
+    EXPECT_EQ(wire.Analyzer.Device().Memory(0x88000, 2), "\x01\x02");
+}
 
 TEST(SimulatedHardware, FollowsTheFramesOf6207) {
     const auto hardware = MakeSimulatedHardware(3, 1);

@@ -37,6 +37,9 @@
 //   (QJ), the RF switch (6207 and QJ).
 // - It has a memory with factory data that fit it, an encoder and a trigger input.
 //
+// Power sensors and calibration modules go with it: SimulatedPowerMeter.h, SimulatedModule.h. To try the program with
+// them by hand there is the target simulated_hardware.
+//
 // While one exists, delays of the program take a hundredth of their time (DelayScale). All members may be called while
 // the server works.
 class TSimulatedAnalyzer {
