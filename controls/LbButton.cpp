@@ -1,6 +1,7 @@
 #include "controls/LbButton.h"
 
 #include <QDialog>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPointer>
 
@@ -12,6 +13,7 @@ TLbButton::TLbButton(const QString& caption, QWidget* parent)
       FColor(PanelPalette().color(QPalette::Button)),
       FHotTrackColor(PanelPalette().color(QPalette::Midlight)) {
     setAttribute(Qt::WA_Hover);
+    setAutoDefault(false);
     connect(this, &QAbstractButton::clicked, this, Guarded([this] {
                 const QPointer<TLbButton> self = this;
                 OnClick();
@@ -33,6 +35,13 @@ void TLbButton::SetHotTrackColor(const QColor& color) {
 QSize TLbButton::sizeHint() const {
     const int lineHeight = LineHeight(font());
     return {fontMetrics().horizontalAdvance(text()) + 2 * lineHeight, lineHeight + 12};
+}
+
+void TLbButton::keyPressEvent(QKeyEvent* event) {
+    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !event->isAutoRepeat())
+        click();
+    else
+        QPushButton::keyPressEvent(event);
 }
 
 void TLbButton::paintEvent(QPaintEvent*) {

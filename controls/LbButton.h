@@ -5,7 +5,7 @@
 
 #include "foundation/Slot.h"
 
-// The push button of the small forms.
+// The push button of the small forms. Enter presses it when it has the focus, never from a field beside it.
 class TLbButton : public QPushButton {
     Q_OBJECT
 public:
@@ -22,6 +22,7 @@ public:
     QSize sizeHint() const override;
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:

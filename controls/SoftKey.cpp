@@ -37,6 +37,12 @@ void TSoftKey::SetEnabled(bool enabled) {
     setEnabled(enabled);
 }
 
+void TSoftKey::SetWarning(bool warning) {
+    if (warning == FWarning) return;
+    FWarning = warning;
+    update();
+}
+
 void TSoftKey::Click() {
     if (isVisible() && isEnabled()) GuardedEvent([this] { Press(); });
 }
@@ -92,7 +98,7 @@ void TSoftKey::DrawTexts(QPainter& painter, const QColor& caption, const QColor&
         DrawCaption(painter, column.translated(0, top), line, CaptionFont());
         top += lineHeight;
     }
-    painter.setPen(value);
+    painter.setPen(FWarning ? PanelPalette().color(QPalette::ToolTipBase) : value);
     DrawFitted(painter, column.translated(0, top), FSubCaption, font(), Qt::AlignCenter);
 }
 

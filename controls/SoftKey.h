@@ -20,6 +20,7 @@ public:
     void SetSubCaption(const QString& subCaption);
     void SetLink(TVxlButtonBar* bar);
     void SetEnabled(bool enabled);
+    void SetWarning(bool warning);  // draws the value in the warning colour
 
     // As a press with the pointer; nothing while the key is hidden or disabled.
     void Click();
@@ -50,4 +51,5 @@ private:
     QString FCaption;
     QString FSubCaption;
     QPointer<TVxlButtonBar> FLink;
+    bool FWarning = false;
 };

@@ -172,7 +172,13 @@ void TChartEditors::EditMarkerStimulus(TMeasurement& trace, const TMarker& marke
     entry.OnSetValue = [find](double value) {
         if (TMarker* const found = find()) found->SetX(value);
     };
-    entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
+    // A hundredth of a second would lead to the end of a time axis.
+    if (entry.Quantity == TQuantity::Seconds)
+        entry.OnIncrement = [handle = TTraceHandle(trace)](double& value, int rate) {
+            if (const TMeasurement* const found = handle.Find()) found->StepStimulusValue(value, rate);
+        };
+    else
+        entry.OnIncrement = [](double& value, int rate) { value = StepValue(value, rate, 0.01); };
     const QRect& plot = GraphOf(trace).PlotRect;
     const QRect corner(plot.left() + FChart.Canvas().CharWidth, plot.top() + 1, 16 * FChart.Canvas().CharWidth,
                        FChart.Canvas().LineHeight);

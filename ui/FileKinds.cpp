@@ -6,12 +6,14 @@
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QHeaderView>
+#include <QRegularExpression>
 #include <QTreeView>
 
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
+#include "ui/MessageBoxes.h"
 
 namespace {
 
@@ -93,6 +95,14 @@ QStringList TFileKinds::ListFiles(const QString& folder, const QString& mask) {
     return QDir(folder).entryList({mask}, QDir::Files, QDir::Name);
 }
 
+QString TFileKinds::NameToSave(TFileKind kind, const QString& name, const QString& filter, const QString& chosen) {
+    static const QRegularExpression endings(QStringLiteral("\\*(\\.\\w+)"));
+    for (auto ending = endings.globalMatch(filter); ending.hasNext();)
+        if (name.endsWith(ending.next().captured(1), Qt::CaseInsensitive)) return name;
+    if (!endings.match(chosen).hasMatch() && !QFileInfo(name).suffix().isEmpty()) return name;
+    return name + GetKindExtension(kind);
+}
+
 QString TFileKinds::AskFile(TFileKind kind, const QString& filter, bool save) {
     if (StartOptions().HiddenMode) return {};
     const QString folder = GetKindFolder(kind);
@@ -107,8 +117,16 @@ QString TFileKinds::AskFile(TFileKind kind, const QString& filter, bool save) {
     dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
     dialog.setDefaultSuffix(GetKindExtension(kind).mid(1));
-    if (dialog.exec() != QDialog::Accepted) return {};
-    const QString name = dialog.selectedFiles().value(0);
-    SetKindFolder(kind, QFileInfo(name).path());
-    return name;
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString typed = dialog.selectedFiles().value(0);
+        const QString name = save ? NameToSave(kind, typed, filter, dialog.selectedNameFilter()) : typed;
+        // The dialog has asked for the typed name only.
+        if (name != typed && QFileInfo::exists(name) &&
+            !AskYesNo(TranslateText(QStringLiteral("Confirm")),
+                      name + u'\n' + TranslateText(QStringLiteral("The file exists already. Replace it?"))))
+            continue;
+        SetKindFolder(kind, QFileInfo(name).path());
+        return name;
+    }
+    return {};
 }

@@ -39,6 +39,11 @@ public:
     // The names of the files in the folder that match the mask, such as "*.png", sorted. Makes the folder.
     static QStringList ListFiles(const QString& folder, const QString& mask);
 
+    // The name under which a file of this kind is saved when a person has typed `name` in a dialog: its extension is
+    // added unless one of the dialog's filters stands there already. "BPF 2.4GHz" has none. `chosen` is the filter in
+    // force; "All files" takes any extension.
+    static QString NameToSave(TFileKind kind, const QString& name, const QString& filter, const QString& chosen);
+
     // Asks the user for a file of this kind and remembers its folder; empty when cancelled or without a window.
     // `filter` is that of QFileDialog: "Config files (*.cfg);;All files (*.*)".
     QString AskFile(TFileKind kind, const QString& filter, bool save);

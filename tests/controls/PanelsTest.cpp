@@ -80,7 +80,8 @@ TEST(NumberBoxTest, EnterMovesOnAndEscapeUndoes) {
     int clicks = 0;
     ok->OnClick.Set([&] { ++clicks; });
     ok->SetModalResult(7);
-    for (QWidget* widget : std::initializer_list<QWidget*>{first, second, ok}) layout->addWidget(widget);
+    auto* const name = new QLineEdit;
+    for (QWidget* widget : std::initializer_list<QWidget*>{first, second, ok, name}) layout->addWidget(widget);
     InstallFormKeys(form);
     first->SetText(u"12"_s);
     form.show();
@@ -97,7 +98,10 @@ TEST(NumberBoxTest, EnterMovesOnAndEscapeUndoes) {
     EXPECT_TRUE(ok->hasFocus());
     TTestWindow::Press(Qt::Key_Escape);
     EXPECT_TRUE(form.isVisible());
+    name->setFocus();
+    TTestWindow::Press(Qt::Key_Return);
     EXPECT_EQ(clicks, 0);
+    ok->setFocus();
     TTestWindow::Press(Qt::Key_Return);
     EXPECT_EQ(clicks, 1);
     EXPECT_FALSE(form.isVisible());

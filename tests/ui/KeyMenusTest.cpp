@@ -456,3 +456,11 @@ TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
     EXPECT_TRUE(other.LoadSegmentFile(DataFolder(u"Segment") + u"two.seg"_s));
     EXPECT_EQ(other.GetSegmentCount(), 2);
 }
+
+TEST(KeyMenus, AMeasuredReferenceIsNearTheRealOne) {
+    TProgram program;
+    const TVxlEditButton& key = program.Window.Keys.EditKey(u"btReferenceValue"_s);
+    key.OnSetValue(10000100);
+    key.OnSetValue(10);  // meant in MHz
+    EXPECT_EQ(key.OnGetValue(), 10000100);
+}

@@ -115,3 +115,23 @@ TEST(FileKinds, RememberTheFolderChosenLast) {
     QDir(chosen).removeRecursively();
     EXPECT_EQ(later.GetKindFolder(TFileKind::Image), own);
 }
+
+TEST(FileKinds, SavedFilesAreListedAgain) {
+    const QString states = u"Config files (*.cfg)"_s, all = u"All files (*.*)"_s, both = states + u";;"_s + all;
+    const struct {
+        TFileKind Kind;
+        const char16_t* Typed;
+        QString Filter, Chosen;
+        const char16_t* Name;
+    } cases[] = {
+        {TFileKind::State, u"BPF 2.4GHz", both, states, u"BPF 2.4GHz.cfg"},
+        {TFileKind::State, u"BPF", both, all, u"BPF.cfg"},
+        {TFileKind::State, u"BPF.txt", both, all, u"BPF.txt"},
+        {TFileKind::State, u"BPF.CFG", both, states, u"BPF.CFG"},
+        {TFileKind::S1P, u"open.s2p", u"One port (*.s1p);;Two ports (*.s2p)"_s, u"One port (*.s1p)"_s, u"open.s2p"},
+        {TFileKind::S1P, u"v1.2", u"Touchstone (*.s1p *.s2p)"_s, u"Touchstone (*.s1p *.s2p)"_s, u"v1.2.s1p"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(TFileKinds::NameToSave(c.Kind, QString::fromUtf16(c.Typed), c.Filter, c.Chosen),
+                  QString::fromUtf16(c.Name));
+}

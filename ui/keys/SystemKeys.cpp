@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "controls/LangModule.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -133,7 +135,14 @@ void AddReferenceKeys(TMainModule& main) {
     keys.HandleClick(u"btRefOffsetOnClick"_s, [=, &module](auto*) { SetReferenceCorrection(module, !isCorrected()); });
     HandleValue(
         keys, u"btReferenceValue"_s, [&module] { return ReferenceFrequency(module); },
-        [&module](double hz) { SetReferenceFrequency(module, hz); });
+        [&module](double hz) {
+            // "10" is meant in MHz: as a frequency in hertz it would only set the largest correction.
+            const double present = ReferenceFrequency(module);
+            if (std::abs(hz / present - 1) > 0.01)
+                return ReportError(TranslateText(u"The measured reference lies within 1 % of"_s) + u' ' +
+                                   HertzText(present));
+            SetReferenceFrequency(module, hz);
+        });
     main.KeyRefresh.OnSynthZM4800Change.Set([=, &keys, &module] {
         const TKeyWriter show(keys);
         show.OnOff(u"btRefOffset"_s, isCorrected());
