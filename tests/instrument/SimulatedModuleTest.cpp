@@ -106,14 +106,14 @@ TEST_F(SimulatedModule, KnowsItsStandards) {
 }
 
 TEST_F(SimulatedModule, NeedsTimeToSettle) {
-    DelayScale = 1;
     TSimulatedModule module(Server, 0);
     Device = std::make_unique<TTCPUSBIO>(Settings);
     ASSERT_TRUE(Device->Open("0"));
     const auto reflection = [&] { return std::abs(module.Ports("B").S(100)[0][0]); };
     EXPECT_GT(reflection(), 0.9);
+    DelayScale = 1000;  // so that this test is quick enough
     Request(5, 0x00240024, 0, false);
-    EXPECT_GT(reflection(), 0.3);
-    usleep(500'000);
+    EXPECT_GT(reflection(), 0.5);
+    DelayScale = 1e-6;
     EXPECT_LT(reflection(), 0.05);
 }

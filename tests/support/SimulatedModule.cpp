@@ -200,8 +200,9 @@ struct TSimulatedModule::TState {
 
     TScattering Settling(double f) const {
         TScattering s = Scattering(Switch, f);
-        const double slowness = (IsSlow() ? 83e-3 : 43e-3) * DelayScale;
-        const double rest = std::exp(-std::chrono::duration<double>(TClock::now() - Switched).count() / slowness);
+        // The switches are quick, but a little of the old state lingers.
+        const double time = std::chrono::duration<double>(TClock::now() - Switched).count() / DelayScale;
+        const double rest = 0.985 * std::exp(-time / 15e-3) + 0.015 * std::exp(-time / (IsSlow() ? 200e-3 : 50e-3));
         if (rest < 1e-7) return s;
         const TScattering before = Scattering(Before, f);
         for (size_t i = 0; i < 4; ++i)

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "foundation/RuntimeLibrary.h"
+#include "foundation/Waits.h"
 #include "tests/support/SimulatedPowerMeter.h"
 #include "tests/sweep/Engine.h"
 
@@ -56,8 +57,11 @@ TEST_F(SimulatedPower, ReadsThroughTheDriverOfUsbSensors) {
     Elsewhere([&] { EXPECT_GT(open("USB::0x0aad::*::*", 1, 1, &session), 0) << "a warning"; });
     EXPECT_EQ(correct(session, 1, Analyzer.Source().Frequency * 1e6), 0);
     double watts = 0;
+    const double scale = DelayScale.exchange(100);  // so that this test is quick enough
     start(session);
     EXPECT_LT(fetch(session, 1, &watts), 0);
+    DelayScale = scale;
+    start(session);
     EXPECT_THAT(meter.TakeComplaints(), ElementsAre(HasSubstr("before it is there")));
     uint16_t ready = 0;
     EXPECT_TRUE(WaitUntil([&] { return done(session, 1, &ready) == 0 && ready; }));
