@@ -8,6 +8,4 @@ struct TCorrectionSwitches {
     bool ReceiverCorrectionDisabled = false;      // receiver factor of each point, taken as 1
     bool FactoryPowerCorrectionDisabled = false;  // source levels from the factory power table
     bool UserPowerCorrectionDisabled = false;     // the channels' own power corrections
-    // A frequency offset adjustment runs: it takes every finished channel as the end of its sweep.
-    bool FrequencyOffsetAdjustActive = false;
 };

@@ -1,3 +1,4 @@
+#include "calibration/procedures/Procedures.h"
 #include "model/CalKits.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
@@ -7,12 +8,6 @@
 using namespace ParamSpecs;
 
 namespace {
-
-void SetUserCorrection(TRangeView& view, bool on) {
-    TChannels& channels = view.Channels();
-    channels.ScannerModule.Switches.UserCorrectionDisabled = !on;
-    channels.UpdateAllCorrectionStates();
-}
 
 // The losses of a port extension. The channel has one port selected for them, as on the soft keys.
 TRange& ExtensionOf(TDeviceFunctions& session) {
@@ -33,7 +28,12 @@ void Numbered(TDeviceFunctions& session) {
 }
 
 constexpr TCommandRow Rows[] = {
-    {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<SetUserCorrection>},
+    {"SENSe#:CORRection:STATe",
+     {Boolean},
+     [](TDeviceFunctions& session) {
+         ChannelOf(session);  // must be there, but all channels follow
+         ProgramOf(session).Procedures.Calibrator.SetUserCorrectionDisabled(!session.ParamBool());
+     }},
     {"SENSe#:CORRection:STATe?",
      {},
      OfChannel<[](TRangeView& view) { return !view.Channels().ScannerModule.Switches.UserCorrectionDisabled; }>},

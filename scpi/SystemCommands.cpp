@@ -1,3 +1,4 @@
+#include "calibration/procedures/Procedures.h"
 #include "commands/Clock.h"
 #include "commands/System.h"
 #include "instrument/Instrument.h"
@@ -49,7 +50,7 @@ constexpr TCommandRow Rows[] = {
     {"SYSTem:BEEPer:COMPlete:IMMediate", {}, Ignore},
     {"SYSTem:CORRection[:STATe]",
      {Boolean},
-     OfProgram<[](TMainModule& main, bool on) { main.ScannerModule.Switches.SystemCorrectionDisabled = !on; }>},
+     OfProgram<[](TMainModule& main, bool on) { main.Procedures.Calibrator.SetSystemCorrectionDisabled(!on); }>},
     {"SYSTem:CORRection[:STATe]?",
      {},
      OfProgram<[](TMainModule& main) { return !main.ScannerModule.Switches.SystemCorrectionDisabled; }>},

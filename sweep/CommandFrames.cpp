@@ -72,7 +72,7 @@ void TScanner::SendSynthesizerRegister(uint32_t word) {
 }
 
 void TScanner::SendReferenceSource() {
-    SendCommand(Command(FrameCode::ReferenceSource, FForceInternalTrigger ? 0 : FReferenceSource));
+    SendCommand(Command(FrameCode::ReferenceSource, ForceInternalTrigger() ? 0 : FReferenceSource));
 }
 
 void TScanner::SendTriggerOutput() {

@@ -1,5 +1,6 @@
 #include "sweep/ScanList.h"
 
+#include <QScopeGuard>
 #include <algorithm>
 
 #include "instrument/Instrument.h"
@@ -23,7 +24,7 @@ void TScanner::RebuildScanList() {
     for (TFObject* const object : Items()) {
         TRange* const range = static_cast<TRange*>(object);
         FPowerMeterInUse |= range->PowerMeasurement();
-        if (!range->Active()) continue;
+        if (!Sweeps(*range)) continue;
         // What the item already has is kept: its memory, and what belongs to the points.
         const auto old = std::ranges::find(FScanItems, range, &TScanItem::Range);
         if (range == measured) FCurrentItem = static_cast<int>(items.size());
@@ -72,12 +73,15 @@ void TScanner::EnsureItem(TScanItem& item) {
 }
 
 void TScanner::RebuildAll() {
-    LockRanges();
-    // A range that is rebuilt tells its channel, which may take ranges away.
-    const std::vector<TFObject*> all(Items().begin(), Items().end());
-    for (TFObject* const object : all)
-        if (std::ranges::find(Items(), object) != Items().end()) static_cast<TRange*>(object)->RebuildPoints();
-    UnlockRanges();
+    {
+        // A range that is rebuilt tells its channel, which would begin a sweep each time, and may take ranges away.
+        TSweepLoan nothing{.InternalTrigger = ForceInternalTrigger()};
+        FLoans.push_back(&nothing);
+        const auto end = qScopeGuard([this] { FLoans.pop_back(); });
+        const std::vector<TFObject*> all(Items().begin(), Items().end());
+        for (TFObject* const object : all)
+            if (std::ranges::find(Items(), object) != Items().end()) static_cast<TRange*>(object)->RebuildPoints();
+    }
     RebuildScanList();
 }
 
@@ -85,20 +89,31 @@ void TScanner::RestartAveraging() {
     for (int i = 0; i < Count(); ++i) ItemAs<TRange>(i)->SetAverageCounter(0);
 }
 
-void TScanner::LockRanges() {
-    // A second lock leaves alone what the holder of the first one measures meanwhile.
-    if (FLockCount++ > 0) return;
-    for (TFObject* const object : Items()) {
-        TRange* const range = static_cast<TRange*>(object);
-        if (range->Active()) FLockedRanges.push_back(range);
-        range->SetActive(false);
-        range->CurrentPoint = 0;
-    }
+// ---- Loan
+
+bool TScanner::Sweeps(const TRange& range) const noexcept {
+    return Borrowed() ? std::ranges::find(FLoans.back()->Ranges, &range) != FLoans.back()->Ranges.end()
+                      : range.Active();
 }
 
-void TScanner::UnlockRanges() {
-    if (FLockCount == 0 || --FLockCount > 0) return;
-    for (TRange* const range : std::exchange(FLockedRanges, {})) range->SetActive(true);
+void TScanner::Borrow(TSweepLoan& loan) {
+    StopSweep();
+    const bool forced = ForceInternalTrigger();
+    FLoans.push_back(&loan);
+    TriggerSourceForced(forced);
+}
+
+void TScanner::Return(TSweepLoan& loan) {
+    StopSweep();
+    const bool forced = ForceInternalTrigger();
+    std::erase(FLoans, &loan);
+    TriggerSourceForced(forced);
+    if (!Borrowed()) FReturned.Fire();
+}
+
+void TScanner::TriggerSourceForced(bool before) {
+    // The reference goes with the trigger: a forced one is the instrument's own.
+    if (ForceInternalTrigger() != before && FReferenceSource != 0) SendReferenceSource();
 }
 
 void TScanner::Remove(TFObject* item) noexcept {
@@ -106,5 +121,5 @@ void TScanner::Remove(TFObject* item) noexcept {
     // A channel that is being measured keeps its place in the list until the instrument is through with it.
     for (TScanItem& scanItem : FScanItems)
         if (scanItem.Range == item) scanItem.Range = nullptr;
-    std::erase(FLockedRanges, item);
+    for (TSweepLoan* const loan : FLoans) std::erase(loan->Ranges, item);
 }

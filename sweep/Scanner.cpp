@@ -23,6 +23,8 @@ constexpr int SweepsInMean = 10;
 
 void TScanner::StartSweep(int item) {
     if (GetStandby()) return;
+    // Between the sweeps of a procedure nothing is measured: its end starts what others want meanwhile.
+    if (Borrowed() && !FModule.Wait.IsWaiting()) return;
     OnSweepStart();
     std::erase_if(FScanItems, [](const TScanItem& scanItem) { return !scanItem.Range; });
     if (FScanItems.empty()) {
@@ -32,7 +34,7 @@ void TScanner::StartSweep(int item) {
     if (FSweepTimeResetPending && item == 0) FSweepStart.Restart();
     FSyncFail = false;
     if (FItemPending) ResyncLink();
-    if (FForceInternalTrigger || FTriggerSource == TTriggerSource::Int) {
+    if (ForceInternalTrigger() || FTriggerSource == TTriggerSource::Int) {
         StartItem(item);
     } else if (FTriggerSource == TTriggerSource::Bus) {
         ++FRun;  // a channel may be about to start
@@ -85,7 +87,7 @@ void TScanner::SendItem(int item) {
 }
 
 void TScanner::Trigger() {
-    if (GetStandby() || FForceInternalTrigger || FState != TScannerState::Wait || TriggerOutside()) return;
+    if (GetStandby() || ForceInternalTrigger() || FState != TScannerState::Wait || TriggerOutside()) return;
     StartItem(0);
 }
 
@@ -107,13 +109,6 @@ void TScanner::ResyncLink() {
     FAnswers.clear();
     FNextAnswer = 0;
     FItemPending = false;
-}
-
-void TScanner::SetForceInternalTrigger(bool on) {
-    if (on == FForceInternalTrigger) return;
-    FForceInternalTrigger = on;
-    ResyncLink();
-    if (FReferenceSource != 0) SendReferenceSource();
 }
 
 void TScanner::SetTriggerMode(TTriggerMode mode) {
@@ -217,7 +212,7 @@ TAnswerResult TScanner::ProcessDataAnswer(const TReply& answer) {
     TFamilyDriver& driver = FModule.Driver();
     const int point = driver.PointOf(answer);
     if (point >= range->PointCount()) return TAnswerResult::Ignored;
-    if (range->Busy || !range->Active()) return TAnswerResult::Point;
+    if (range->Busy || !Sweeps(*range)) return TAnswerResult::Point;
 
     const uint64_t run = FRun;
     if (FState == TScannerState::Wait) {
@@ -264,11 +259,6 @@ QCoro::Task<> TScanner::MeasurePower(TRange* range) {
 }
 
 void TScanner::FinishItem() {
-    // The adjustment only wants to know; it measures a range of its own.
-    if (FModule.Switches.FrequencyOffsetAdjustActive) {
-        OnSweepDone();
-        return;
-    }
     const uint64_t run = FRun;
     TRange* range = RangeOfItem(FCurrentItem);
     // A list of points that is newer than the frames has not been measured.
@@ -278,8 +268,8 @@ void TScanner::FinishItem() {
         range = RangeOfItem(FCurrentItem);
         if (range && FTriggerOutEnable && (range->LimitPass || range->LimitFail))
             SendTriggerOutputPulse(range->LimitPass, range->LimitFail);
-        // Not while a procedure waits for this very sweep: the adjustment would end its wait.
-        if (range && !FModule.Wait.IsWaiting() && range->CheckFOMAutoAdjust(TickMs())) {
+        // Not while a procedure measures: the adjustment would end it.
+        if (range && !Borrowed() && !FModule.Wait.IsWaiting() && range->CheckFOMAutoAdjust(TickMs())) {
             StartTask(AdjustFrequencyOffset(range));
             return;
         }
@@ -304,9 +294,21 @@ void TScanner::NextItem() {
         StartItem(item);
         return;
     }
+    EndSweep();
+}
+
+void TScanner::EndSweep() {
     CountSweepTime();
     SetScannerState(TScannerState::Hold);
-    OnSweepComplete();
+    const uint64_t run = FRun;
+    GuardedEvent([this] { OnSweepComplete(); });
+    // Somebody has started or stopped the next one meanwhile.
+    if (run != FRun) return;
+    if (FModule.Wait.TakeSweep() || Borrowed()) return;
+    if (FTriggerMode == TTriggerMode::Continuous)
+        StartSweep(0);
+    else
+        SetTriggerMode(TTriggerMode::Hold);
     OnSweepDone();
 }
 

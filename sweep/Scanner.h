@@ -13,7 +13,6 @@
 
 #include "foundation/Event.h"
 #include "foundation/FObject.h"
-#include "foundation/Slot.h"
 #include "foundation/Waits.h"
 #include "instrument/Frames.h"
 #include "instrument/ScannerThreads.h"
@@ -39,8 +38,15 @@ struct TCheckedBlock {
     uint32_t Next = 0;
 };
 
+// What a procedure sweeps while it has borrowed the engine.
+struct TSweepLoan {
+    std::vector<TRange*> Ranges{};  // a range that dies leaves
+    bool InternalTrigger = false;   // measures at once, whatever the trigger source
+};
+
 // The sweep engine: sends the active channels' frames to the instrument, one channel after the other, hands the answers
-// to the reduction, and tells when a sweep has ended. What then follows is up to the handler of OnSweepDone.
+// to the reduction, and tells when a sweep has ended. In continuous mode it then starts the next one, otherwise it
+// holds.
 //
 // It lists all ranges, which belong to their channels and procedures; a range enters itself and leaves when it dies,
 // also in the middle of a sweep. Handlers of these events and of those of a range's points may change settings, stop
@@ -71,12 +77,20 @@ public:
 
     TTriggerMode TriggerMode() const noexcept { return FTriggerMode; }
     void SetTriggerMode(TTriggerMode mode);
-    // Procedures measure at once, whatever the trigger source.
-    bool ForceInternalTrigger() const noexcept { return FForceInternalTrigger; }
-    void SetForceInternalTrigger(bool on);
 
-    // The channels in the sweep, in the order of measurement: the active ones when the list was last rebuilt. The index
-    // of the present one is -1 when it is no longer among them.
+    // A procedure that measures borrows the engine, by a TProcedureFrame. Its ranges alone are swept then, whatever the
+    // channels are changed to meanwhile, and only when it asks for it. Both calls stop the sweep; the scan list is the
+    // caller's to rebuild. Loans nest: the last one holds, and is given back first.
+    void Borrow(TSweepLoan& loan);
+    void Return(TSweepLoan& loan);
+    bool Borrowed() const noexcept { return !FLoans.empty(); }
+    // Whether a range takes part in the sweep: an active one, or during a loan one that belongs to it.
+    bool Sweeps(const TRange& range) const noexcept;
+    // The trigger source does not count at present.
+    bool ForceInternalTrigger() const noexcept { return Borrowed() && FLoans.back()->InternalTrigger; }
+
+    // The channels in the sweep, in the order of measurement: the active ones, or those of a loan, when the list was
+    // last rebuilt. The index of the present one is -1 when it is no longer among them.
     std::span<const TScanItem> ScanItems() const noexcept { return FScanItems; }
     int CurrentItem() const noexcept { return FCurrentItem; }
     // To be called after any change of what is swept, between StopSweep and StartSweep. Ends a TSweepWait. The frames
@@ -87,9 +101,6 @@ public:
     // Rebuilds the points of every range, then the scan list.
     void RebuildAll();
     void RestartAveraging();
-    // Takes all active ranges out of the sweep and back in. Calls nest; the scan list is the caller's to rebuild.
-    void LockRanges();
-    void UnlockRanges();
 
     // Some range measures with the power meter; while it is being opened it is not ready yet.
     bool PowerMeterInUse() const noexcept { return FPowerMeterInUse; }
@@ -176,6 +187,8 @@ public:
 
     // The link is up; commands can be sent. OnReady comes when the start-up is through.
     bool Connected() const noexcept { return FConnected; }
+    // The start-up is through: the channels can be swept.
+    bool Ready() const noexcept { return FReady; }
     // Grows with each connection: a procedure that finds another number after a wait works for one that has gone.
     int ConnectionNumber() const noexcept { return FConnectionNumber; }
     void Connect();
@@ -214,9 +227,8 @@ public:
     TEvent<> OnSweepStart;     // a sweep was asked for, or the link was lost
     TEvent<> OnStateChange;    // for the status registers
     TEvent<> OnStateEvent;     // for automation clients, after OnStateChange
-    TEvent<> OnSweepComplete;  // a sweep has ended, before OnSweepDone
-    // The same; the handler starts the next sweep. Procedures that measure take it out and put it back.
-    TSlot<> OnSweepDone;
+    TEvent<> OnSweepComplete;  // a sweep has ended, also one of a procedure; the next one has not begun
+    TEvent<> OnSweepDone;      // the channels have been swept; the next sweep is under way already, if there is one
 
     void Remove(TFObject* item) noexcept override;
 
@@ -230,6 +242,8 @@ private:
     void SetLevelOverload(bool overload);
     void FinishItem();
     void NextItem();
+    void EndSweep();
+    void TriggerSourceForced(bool before);
     void CountSweepTime();
     QCoro::Task<> AdjustFrequencyOffset(TRange* range);
     QCoro::Task<> MeasurePower(TRange* range);
@@ -267,6 +281,7 @@ private:
     TListeners FInstrumentListeners;
     std::unique_ptr<TScannerThreads> FLink;
     bool FConnected = false;
+    bool FReady = false;
     int FConnectionNumber = 0;
 
     std::vector<TScanItem> FScanItems;
@@ -275,8 +290,8 @@ private:
     uint64_t FRun = 0;
     const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);  // ends with the engine
     bool FItemPending = false;  // the instrument has frames whose answers are still to come
-    std::vector<TRange*> FLockedRanges;
-    int FLockCount = 0;
+    std::vector<TSweepLoan*> FLoans;
+    TWaitEvent FReturned;  // the last one
     bool FPowerMeterInUse = false;
     int FPowerMeterOpening = 0;
 
@@ -306,7 +321,6 @@ private:
 
     TTriggerMode FTriggerMode = TTriggerMode::Continuous;
     TTriggerSource FTriggerSource = TTriggerSource::Int;
-    bool FForceInternalTrigger = false;
     int FTriggerEvent = 0;
     int FTriggerPolarity = 0;
     int FTriggerPosition = 0;

@@ -75,6 +75,7 @@ void TScanner::OnThreadsConnected() {
 void TScanner::OnThreadsDisconnected() {
     ++FRun;
     FConnected = false;
+    FReady = false;
     ResyncLink();
     OnSweepStart();
     FModule.Instrument.Device.ConnectedSerial.reset();
@@ -96,6 +97,12 @@ QCoro::Task<> TScanner::InitializeAfterConnect() {
     steps.insert(steps.end(), others.begin(), others.end());
 
     const int connection = FConnectionNumber;
+    // A procedure that the last connection has left behind ends first: the adjustments need the engine.
+    while (Borrowed()) {
+        const TWaitEnd end = co_await FReturned.Wait();
+        if (end == TWaitEnd::ShutDown) co_return;
+    }
+    if (!StillConnected(connection)) co_return;
     ResyncLink();
     for (const TFamilyDriver::TStep step : steps) {
         // Whatever is wrong with one step, damaged factory data say, the instrument can measure.
@@ -109,7 +116,9 @@ QCoro::Task<> TScanner::InitializeAfterConnect() {
         // After a loss of the link the next connection starts from the beginning.
         if (ProgramFinalizing || !StillConnected(connection)) co_return;
     }
+    FReady = true;
     OnReady();
+    if (FTriggerMode != TTriggerMode::Hold && FState == TScannerState::Hold && !Borrowed()) StartSweep(0);
 }
 
 QCoro::Task<> TScanner::SendAndWait(uint16_t opcode, std::chrono::milliseconds time) {

@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 template <class F>
 int SumOfRanges(const TScanner& scanner, F value) {
     int sum = 0;
-    for (int i = 0; i < scanner.Count(); ++i)
-        if (const TRange* const range = scanner.ItemAs<TRange>(i); range->Active()) sum += value(*range);
+    for (const TScanItem& item : scanner.ScanItems())
+        if (item.Range) sum += value(*item.Range);
     return sum;
 }
 
@@ -25,17 +25,14 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
 
     struct TCleanUp {
         TSweepWait& Wait;
-        TSlot<>::TSaved Handler;
         bool Quiet;
         ~TCleanUp() {
-            Wait.FModule.Scanner.OnSweepDone.Restore(std::move(Handler));
             Wait.FState = TState::Idle;
             if (!Quiet) Wait.OnProgress({}, 0, 0);
         }
-    } cleanUp{*this, scanner.OnSweepDone.Take(), quiet};
+    } cleanUp{*this, quiet};
 
     FState = TState::Waiting;
-    scanner.OnSweepDone.Set([this] { SweepDone(); });
     scanner.StopSweep();
     Start();
     while (FState == TState::Waiting) {
@@ -55,18 +52,18 @@ void TSweepWait::Start() {
     scanner.Trigger();
 }
 
-void TSweepWait::SweepDone() {
-    // An adjustment measures without averaging.
+bool TSweepWait::TakeSweep() {
+    if (FState != TState::Waiting) return false;
     const auto averaging = [](const TRange& range) {
         return range.Settings().AverageEnabled && range.AverageCounter() < range.Settings().AverageFactor;
     };
-    if (!FModule.Switches.FrequencyOffsetAdjustActive && SumOfRanges(FModule.Scanner, averaging) > 0) {
+    if (SumOfRanges(FModule.Scanner, averaging) > 0) {
         Start();
-        return;
+        return true;
     }
-    FModule.Scanner.OnSweepDone.Clear();
-    if (FState == TState::Waiting) FState = TState::Done;
+    FState = TState::Done;
     FEnd.Fire();
+    return true;
 }
 
 void TSweepWait::ShowProgress(const QString& title) {

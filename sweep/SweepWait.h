@@ -16,12 +16,15 @@ public:
     // Starts the sweep anew and waits until every channel is measured and averaged. True when it is; false when it was
     // cancelled or stopped by somebody else, when the link or the power meter failed, at the shut-down, and at once
     // while another wait is running. `title` is the caption of the progress; a quiet wait shows none.
-    // TScanner::OnSweepDone is taken out meanwhile and put back at the end.
+    // The engine holds then.
     QCoro::Task<bool> Wait(QString title, bool quiet);
 
     // Ends the wait with false. True when one was running: its procedure goes on to clean up, so the caller returns at
     // once and starts nothing. `silent`: OnCancelled is not fired.
     bool Cancel(bool silent = false);
+
+    // The engine offers every sweep that has ended. True when somebody waits for it: what follows is up to the wait.
+    bool TakeSweep();
 
     bool IsWaiting() const noexcept { return FState != TState::Idle; }
 
@@ -32,7 +35,6 @@ private:
     enum class TState { Idle, Waiting, Cancelled, Done };
 
     void Start();
-    void SweepDone();
     void ShowProgress(const QString& title);
 
     TScannerModule& FModule;

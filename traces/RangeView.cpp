@@ -102,14 +102,14 @@ void TRangeView::ApplyRecalledState() {
 // The stimulus is another one. Channels that are not in the sweep change all the same.
 void TRangeView::FollowRange(bool sweep) {
     TScanner& scanner = Scanner();
-    const bool active = FRange->Active();
-    if (active) {
+    const bool swept = scanner.Sweeps(*FRange);
+    if (swept) {
         scanner.StopSweep();
         scanner.RebuildScanList();
     }
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
     OnChange();
-    if (!active || !sweep) return;
+    if (!swept || !sweep) return;
     const auto items = scanner.ScanItems();
     const auto own = std::ranges::find(items, FRange.get(), &TScanItem::Range);
     scanner.StartSweep(own == items.end() ? 0 : static_cast<int>(own - items.begin()));

@@ -70,16 +70,11 @@ void TInstrumentStatus::ShowSettings() {
 }
 
 void TInstrumentStatus::OnScannerReady() {
-    TScanner& scanner = FMain.ScannerModule.Scanner;
     FLoadingLimit.stop();
-    FInstrumentReady = scanner.Connected();
+    FInstrumentReady = FMain.ScannerModule.Scanner.Ready();
     ShowConnection();
     OnConnectionChange();
     FMain.KeyRefresh.UpdateSystemKeys();
-    if (scanner.TriggerMode() != TTriggerMode::Hold)
-        scanner.StartSweep(0);
-    else
-        scanner.StopSweep();
 }
 
 void TInstrumentStatus::OnScannerNotReady() {
@@ -97,13 +92,7 @@ void TInstrumentStatus::OnScannerLoading() {
 }
 
 void TInstrumentStatus::OnScannerSweepDone() {
-    TScanner& scanner = FMain.ScannerModule.Scanner;
-    // The next sweep comes first: the instrument measures while texts are drawn.
-    if (scanner.TriggerMode() == TTriggerMode::Continuous)
-        scanner.StartSweep(0);
-    else
-        scanner.SetTriggerMode(TTriggerMode::Hold);
-
+    const TScanner& scanner = FMain.ScannerModule.Scanner;
     const double seconds = scanner.GetSweepTime();
     FSecondsOfSweep = 0;
     SetSlowSweep(seconds > 1);

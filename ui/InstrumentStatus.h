@@ -7,7 +7,7 @@
 
 struct TMainModule;
 
-// What the sweep engine reports to the user interface, and the next sweep after each one.
+// What the sweep engine reports to the user interface.
 class TInstrumentStatus {
 public:
     explicit TInstrumentStatus(TMainModule& main);

@@ -22,6 +22,7 @@
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "ui/MainModule.h"
+#include "ui/MessageBoxes.h"
 #include "ui/StatusBar.h"
 #include "ui/keys/KeyUnits.h"
 
@@ -207,4 +208,17 @@ bool TMainFrm::eventFilter(QObject* watched, QEvent* event) {
         if (taken) return true;
     }
     return QMainWindow::eventFilter(watched, event);
+}
+
+// ---- What procedures ask and tell
+
+QCoro::Task<bool> TMainFrm::Ask(QString caption, QString text) {
+    co_return AskYesNo(caption, text);
+}
+
+QCoro::Task<> TMainFrm::Show(QString caption, QString text, TMessageKind kind) {
+    static constexpr QMessageBox::Icon icons[] = {QMessageBox::Information, QMessageBox::Warning,
+                                                  QMessageBox::Critical};
+    AskUser({.Text = text, .Caption = caption, .Icon = icons[static_cast<size_t>(kind)]});
+    co_return;
 }

@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <array>
 
+#include "calibration/procedures/ProcedureHost.h"
 #include "controls/KeyTables.h"
 #include "traces/Channels.h"
 
@@ -19,7 +20,7 @@ struct TMainModule;
 enum class TRemoteState : int { Local, Remote, Locked };
 
 // The main window: channel windows, soft keys at the right edge, tables below the channels, status bar.
-class TMainFrm : public QMainWindow {
+class TMainFrm : public QMainWindow, public TProcedureHost {
     Q_OBJECT
 public:
     explicit TMainFrm(TMainModule& main);
@@ -67,6 +68,11 @@ public:
     void SetFixedGrid(bool on);
     // Model, version, demo mode and wanted analyzer in the title.
     void UpdateCaption();
+
+    // What procedures ask and tell.
+    QCoro::Task<bool> Ask(QString caption, QString text) override;
+    QCoro::Task<> Show(QString caption, QString text, TMessageKind kind) override;
+    void LockInput(bool locked) override { setEnabled(!locked); }
 
 protected:
     void closeEvent(QCloseEvent* event) override;

@@ -17,12 +17,13 @@ class TChannels;
 class TLangModule;
 class TRemoteServer;
 struct TInstrument;
+struct TProcedures;
 struct TScannerModule;
 
 // What there is one of in the user interface, and the way from there to everything below. Forms, menus and remote
 // commands are made with it. Made after the channels, gone before them.
 struct TMainModule {
-    TMainModule(TLangModule& langModule, TChannels& channels);
+    TMainModule(TLangModule& langModule, TProcedures& procedures);
     ~TMainModule();
     TMainModule(const TMainModule&) = delete;
     TMainModule& operator=(const TMainModule&) = delete;
@@ -32,6 +33,7 @@ struct TMainModule {
     TCalKitsModule& CalKitsModule;
     TScannerModule& ScannerModule;
     TChannels& Channels;
+    TProcedures& Procedures;
 
     // The SCPI server, which enters itself here and leaves when it goes.
     TRemoteServer* RemoteServer = nullptr;
@@ -47,4 +49,7 @@ struct TMainModule {
     TProgramRun ProgramRun;
     TScreenImages ScreenImages;
     TMainFrm MainFrm;
+
+private:
+    TProcedureHost* const FFormerHost;
 };

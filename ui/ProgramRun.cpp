@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/ProgramServices.h"
@@ -118,7 +119,7 @@ void TProgramRun::ConnectEvents() {
     FListeners += scanner.OnReady.Listen([&status] { status.OnScannerReady(); });
     FListeners += scanner.OnNotReady.Listen([&status] { status.OnScannerNotReady(); });
     FListeners += scanner.OnLoading.Listen([&status] { status.OnScannerLoading(); });
-    scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
+    FListeners += scanner.OnSweepDone.Listen([&status] { status.OnScannerSweepDone(); });
     FListeners += scanner.OnOverload.Listen([&status] { status.OnOverload(); });
     FListeners += scanner.OnChange.Listen([&refresh] { refresh.RequestScannerRefresh(); });
     FListeners += scanner.OnNewHardware.Listen([this] { OnNewHardware(); });
@@ -143,6 +144,10 @@ void TProgramRun::ConnectEvents() {
         status.ShowSettings();
         refresh.OnSynthZM4800Change();
     });
+    FListeners += FMain.Procedures.Calibrator.OnChange.Listen([&status, &refresh] {
+        status.ShowSettings();
+        refresh.UpdateCalStandardKeys();
+    });
     FListeners += FMain.CalKitsModule.OnChange.Listen([&refresh] { refresh.UpdateCalKitKeys(); });
     FListeners += FMain.StateFiles.OnChange.Listen([&refresh] { refresh.UpdateSystemKeys(); });
     FListeners += FMain.ViewProperties.OnChange.Listen([this] {
@@ -155,7 +160,6 @@ void TProgramRun::ConnectEvents() {
 
 void TProgramRun::DisconnectEvents() {
     FListeners.End();
-    FMain.ScannerModule.Scanner.OnSweepDone.Clear();
 }
 
 // ---- End

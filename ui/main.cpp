@@ -3,6 +3,7 @@
 #include <clocale>
 #include <csignal>
 
+#include "calibration/procedures/Procedures.h"
 #include "commands/Program.h"
 #include "controls/LangModule.h"
 #include "foundation/ProgramServices.h"
@@ -58,7 +59,8 @@ int main(int argc, char** argv) {
     calKits.LoadUserKits();
     TScannerModule scannerModule(calKits);
     TChannels channels(scannerModule);
-    TMainModule main(langModule, channels);
+    TProcedures procedures(channels);
+    TMainModule main(langModule, procedures);
     TProgram program(main);
     TGPIB gpib(program);
 

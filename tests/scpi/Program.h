@@ -1,5 +1,6 @@
 #pragma once
 
+#include "calibration/procedures/Procedures.h"
 #include "commands/Program.h"
 #include "controls/LangModule.h"
 #include "tests/traces/Model.h"
@@ -10,6 +11,7 @@ struct TTestProgram : TModel {
     using TModel::TModel;
 
     TLangModule LangModule;
-    TMainModule Main{LangModule, Channels};
+    TProcedures Procedures{Channels};
+    TMainModule Main{LangModule, Procedures};
     TProgram Program{Main};
 };

@@ -15,16 +15,12 @@ protected:
         RunTask(Model.Instrument.SyntZM4800.BuildTables());
         TInstrumentStatus& status = Model.Main.InstrumentStatus;
         FReady = Scanner.OnReady.Listen([&status] { status.OnScannerReady(); });
-        Scanner.OnSweepDone.Set([&status] { status.OnScannerSweepDone(); });
         Scanner.Connect();
         EXPECT_TRUE(WaitUntil([&status] { return status.InstrumentReady(); }));
         Server.SetSocketPort(FreePort());
         Server.SetEnabled(true);
     }
-    ~Sweep() override {
-        Scanner.OnSweepDone.Clear();
-        Scanner.CloseLink();
-    }
+    ~Sweep() override { Scanner.CloseLink(); }
 
     TTestProgram Model;
     TScanner& Scanner = Model.Module.Scanner;

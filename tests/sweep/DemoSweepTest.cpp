@@ -162,7 +162,7 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         range.RebuildPoints();
         int sweeps = 0;
         std::string states;
-        scanner.OnSweepDone.Set([&] { ++sweeps; });
+        const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++sweeps; });
         const TListener onStateChange =
             scanner.OnStateChange.Listen([&] { states += scanner.GetStateName().toStdString() + " "; });
         scanner.StartSweep(0);
@@ -173,7 +173,6 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
         EXPECT_EQ(states, source == TTriggerSource::Int ? "MEAS HOLD " : "WAIT MEAS HOLD ");
         ExpectFilter(range);
-        scanner.OnSweepDone.Clear();
     }
 }
 
@@ -204,10 +203,9 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
         scanner.StartSweep(0);
     });
     int sweeps = 0;
-    scanner.OnSweepDone.Set([&] { ++sweeps; });
+    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++sweeps; });
     scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
-    scanner.OnSweepDone.Clear();
     EXPECT_EQ(range.PointCount(), 31);
     ExpectFilter(range);
     ExpectFilter(next);
@@ -241,14 +239,13 @@ TEST_F(DemoSweep, LeavesOutWhatIsNewerThanTheFrames) {
         if (range.CurrentPoint == 10) range.SetStartFrequency(500);
     });
     int sweeps = 0;
-    Engine->Scanner.OnSweepDone.Set([&] { ++sweeps; });
+    const TListener onSweepDone = Engine->Scanner.OnSweepDone.Listen([&] { ++sweeps; });
     Engine->Scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     EXPECT_EQ(range.Points().Result.At(0, 0, 20), TComplex(1e-10));
     EXPECT_EQ(range.AverageCounter(), 0);
     ExpectFilter(next);
     range.OnPointDone.Clear();
-    Engine->Scanner.OnSweepDone.Clear();
     EXPECT_TRUE(Engine->Sweep());
     ExpectFilter(range);
 }
@@ -264,10 +261,9 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerRemovesChannels) {
         Engine->Channels.erase(Engine->Channels.begin(), Engine->Channels.begin() + 2);
     });
     int sweeps = 0;
-    Engine->Scanner.OnSweepDone.Set([&] { ++sweeps; });
+    const TListener onSweepDone = Engine->Scanner.OnSweepDone.Listen([&] { ++sweeps; });
     Engine->Scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
-    Engine->Scanner.OnSweepDone.Clear();
     ExpectFilter(last);
 }
 
@@ -308,7 +304,7 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     scanner.RebuildScanList();
 
     int handled = 0;
-    scanner.OnSweepDone.Set([&] { ++handled; });
+    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++handled; });
     std::string progress;
     const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int, int maximum) {
         progress = title.toStdString() + " " + std::to_string(maximum);
@@ -336,7 +332,6 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     QCoro::Task<bool> state = scanner.WaitForState(TScannerState::Hold);
     EXPECT_TRUE(RunTask(std::move(state)));
     EXPECT_EQ(handled, 1);
-    scanner.OnSweepDone.Clear();
 }
 
 TEST_F(DemoSweep, ReadsThePowerMeterPointByPoint) {
@@ -369,7 +364,7 @@ TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
     range.SetFOMAutoAdjust(true);
     scanner.RebuildScanList();
     int sweeps = 0;
-    scanner.OnSweepDone.Set([&] {
+    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] {
         // Half a minute after the first sweep, but not right after the second one.
         if (sweeps == 0) range.FOMAdjustTime = TickMs() - 31000;
         if (++sweeps < 3) scanner.StartSweep(0);
@@ -377,7 +372,6 @@ TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
     scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 3; }));
     EXPECT_EQ(services.Adjusted, std::vector<TRange*>{&range});
-    scanner.OnSweepDone.Clear();
     scanner.Services = before;
 }
 

@@ -12,7 +12,8 @@
 
 // A sweep engine with its channels, as the program makes it.
 struct TEngine {
-    explicit TEngine(int modelIndex = 0) : Instrument(modelIndex) {}
+    // It sweeps only when it is told to.
+    explicit TEngine(int modelIndex = 0) : Instrument(modelIndex) { Scanner.SetTriggerMode(TTriggerMode::Hold); }
 
     // The planner's tables take a moment; without them no point has synthesizer settings.
     void BuildTables() { RunTask(Instrument.SyntZM4800.BuildTables()); }

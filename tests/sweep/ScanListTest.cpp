@@ -156,14 +156,21 @@ TEST_F(ScanList, FollowsTheChannels) {
     ASSERT_EQ(Engine.Scanner.ScanItems().size(), 2u);
     EXPECT_EQ(Engine.Scanner.ScanItems()[1].Range, &third);
 
-    // A second lock does not disturb what is measured under the first one.
-    Engine.Scanner.LockRanges();
-    TRange& measured = Engine.AddChannel();
-    Engine.Scanner.RebuildAll();
-    ASSERT_EQ(Engine.Scanner.ScanItems().size(), 1u);
-    EXPECT_EQ(Engine.Scanner.ScanItems()[0].Range, &measured);
-    Engine.Channels.erase(Engine.Channels.begin());
-    Engine.Scanner.UnlockRanges();
-    EXPECT_TRUE(third.Active());
-    EXPECT_FALSE(second.Active());
+    // A loan replaces them, and an inner loan the outer one.
+    TSweepLoan outer{{&second}}, inner{{&third}};
+    Engine.Scanner.Borrow(outer);
+    Engine.Scanner.Borrow(inner);
+    const auto ranges = [&] {
+        Engine.Scanner.RebuildAll();
+        std::vector<TRange*> listed;
+        for (const TScanItem& item : Engine.Scanner.ScanItems()) listed.push_back(item.Range);
+        return listed;
+    };
+    EXPECT_THAT(ranges(), ElementsAre(&third));
+    Engine.Scanner.Return(inner);
+    EXPECT_THAT(ranges(), ElementsAre(&second));
+    Engine.Channels.erase(Engine.Channels.begin() + 1);
+    EXPECT_THAT(ranges(), ElementsAre());
+    Engine.Scanner.Return(outer);
+    EXPECT_THAT(ranges(), ElementsAre(&Range, &third));
 }

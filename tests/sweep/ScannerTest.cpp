@@ -158,6 +158,7 @@ TEST_F(Scanner, RoundsTimes) {
 }
 
 TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
+    Scan.SetTriggerMode(TTriggerMode::Continuous);
     TFastIni empty;
     Scan.WriteScannerSettings(empty);
     EXPECT_TRUE(empty.ReadSections().isEmpty());

@@ -79,12 +79,13 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     ASSERT_TRUE(Engine.Connect());
     EXPECT_EQ(Scan.SerialNumber(), 7654321u);
 
+    TSweepLoan loan{.InternalTrigger = true};
     const std::pair<std::function<void()>, std::vector<std::string>> commands[] = {
         {[&] { Scan.SendRfOutput(true); }, {"f2ff0100"}},
         {[&] { Scan.SetOverloadDetect(true); }, {"f8ff0100"}},
         {[&] { Scan.SetReferenceSource(1); }, {"f5ff0100"}},
-        {[&] { Scan.SetForceInternalTrigger(true); }, {"f5ff0000"}},
-        {[&] { Scan.SetForceInternalTrigger(false); }, {"f5ff0100"}},
+        {[&] { Scan.Borrow(loan); }, {"f5ff0000"}},
+        {[&] { Scan.Return(loan); }, {"f5ff0100"}},
         {[&] { Scan.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
         {[&] { Scan.SetTriggerOutFunction(TTriggerOutFunction::RTRG); }, {"f7ff0100 03000a00 00000100 03000a00"}},
         {[&] { Scan.SetTriggerOutPulseWidth(0.5); }, {"f7ff0100 0300404b 4c000100 0300404b 4c000000"}},
@@ -138,7 +139,7 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
         if (measured == 8) restart();
     });
     const TListener onSweepDone = range.OnSweepDone.Listen([&] { ++sweeps; });
-    Scan.OnSweepDone.Set([&] { EXPECT_EQ(measured, 13); });
+    const TListener onEnd = Scan.OnSweepDone.Listen([&] { EXPECT_EQ(measured, 13); });
     Scan.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps > 0 && Scan.State() == TScannerState::Hold; }));
     EXPECT_EQ(restarts, 2);

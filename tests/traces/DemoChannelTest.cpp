@@ -14,6 +14,7 @@ TEST(DemoChannel, ShowsTheBandPassFilter) {
     TScanner& scanner = model.Module.Scanner;
     bool ready = false;
     const TListener onReady = scanner.OnReady.Listen([&] { ready = true; });
+    scanner.SetTriggerMode(TTriggerMode::Hold);
     scanner.Connect();
     ASSERT_TRUE(WaitUntil([&] { return ready; }));
 

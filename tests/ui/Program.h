@@ -2,6 +2,7 @@
 
 #include <QDir>
 
+#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "foundation/Files.h"
 #include "foundation/Waits.h"
@@ -21,6 +22,7 @@ struct TRunningProgram : TModel {
     ~TRunningProgram() { Main.ProgramRun.FinalizeMainWindow(); }
 
     TLangModule LangModule;
-    TMainModule Main{LangModule, Channels};
+    TProcedures Procedures{Channels};
+    TMainModule Main{LangModule, Procedures};
     TMainFrm& Window = Main.MainFrm;
 };

@@ -6,6 +6,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include "calibration/procedures/Procedures.h"
 #include "foundation/FastIni.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"
@@ -28,7 +29,8 @@ struct TWholeProgram {
     TCalKitsModule CalKits{Instrument};
     TScannerModule ScannerModule{CalKits};
     TChannels Channels{ScannerModule};
-    TMainModule Main{LangModule, Channels};
+    TProcedures Procedures{Channels};
+    TMainModule Main{LangModule, Procedures};
 };
 
 // Remembers how many traces its first client would have found.

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "foundation/Event.h"
+#include "instrument/Device.h"
+#include "sweep/SweepServices.h"
+
+struct TProcedures;
+struct TScannerModule;
+
+// The calibration procedures, and the switches that disable corrections. The sweep engine reaches it as its services.
+//
+// A setter that changes nothing does nothing; the others end in OnChange.
+class TCalibrator : public TSweepServices {
+public:
+    explicit TCalibrator(TProcedures& procedures);
+    ~TCalibrator() override;
+
+    TEvent<> OnChange;  // a switch or a setting is another one, or a procedure has ended
+
+    // Loading a channel leaves it its calibration.
+    bool RetainCalibration() const noexcept { return FRetainCalibration; }
+    void SetRetainCalibration(bool on);
+
+    // The switches are TScannerModule::Switches. Those that act on the data at once leave the sweep alone; the others
+    // begin it anew.
+    void SetSystemCorrectionDisabled(bool disabled);
+    void SetUserCorrectionDisabled(bool disabled);
+    void SetReceiverCorrectionFlag(bool disabled);
+    void SetFactoryPowerCorrectionDisabled(bool disabled);
+    void SetUserPowerCorrectionDisabled(bool disabled);
+
+    // Which ports of a four-port analyzer the standards are measured at: 0 "1->3", 1 "1->4", 2 "2->3", 3 "2->4". With
+    // two ports it is always port 1 to port 2.
+    int PortSelection() const noexcept { return FPortSelection; }
+    int PortSelectionGroup() const noexcept { return FPortSelection & 2; }  // 0 from port 1, 2 from port 2
+    TPortPair SelectedPortPath() const noexcept;
+    void SetPortSelection(int path);
+    // The path that holds these ports, for whoever measures there next: no event.
+    void SetPortPathFromPorts(int receiver, int source) noexcept;
+    // The port that the factory power calibration of a four-port analyzer measures, 0 or 1.
+    int PowerCalPort() const noexcept { return FPowerCalPort; }
+    void SetPowerCalPort(int port);
+
+private:
+    void RestartWithNewPowers();
+
+    TProcedures& FProcedures;
+    TScannerModule& FModule;
+    TSweepServices* const FFormerServices;
+    bool FRetainCalibration = false;
+    int FPortSelection = 0;
+    int FPowerCalPort = 0;
+};

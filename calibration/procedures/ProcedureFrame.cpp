@@ -1,0 +1,158 @@
+#include "calibration/procedures/ProcedureFrame.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "calibration/procedures/Procedures.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+
+// What a frame has borrowed and changed.
+class TRunningProcedure {
+public:
+    TRunningProcedure(TProcedures& procedures, const TFrameOptions& options)
+        : FProcedures(procedures),
+          FModule(procedures.Channels.ScannerModule),
+          FOptions(options),
+          FOuter(std::exchange(procedures.Running, this)),
+          FMode(Scanner().TriggerMode()),
+          FSweeping(Scanner().State() != TScannerState::Hold),
+          FConnection(Scanner().ConnectionNumber()) {
+        FLoan.InternalTrigger = options.InternalTrigger;
+        Scanner().Borrow(FLoan);
+    }
+
+    ~TRunningProcedure() {
+        GuardedEvent([this] { Scanner().StopSweep(); });
+        FTemporary.clear();
+        // They hold what the procedure has measured.
+        for (TRange* const range : FLoan.Ranges) {
+            range->SetApplyCorrections(true);
+            range->SetAverageCounter(0);
+        }
+        for (const auto& [correction, after] : FDisabled) FModule.Switches.*correction = after;
+        FProcedures.Running = FOuter;
+        GuardedEvent([this] { Scanner().Return(FLoan); });
+        GuardedEvent([this] { Scanner().RebuildScanList(); });
+        if (FOuter) return;
+        GuardedEvent([this] {
+            if (WantsSweep()) Scanner().StartSweep(0);
+        });
+        GuardedEvent([this] { FProcedures.Calibrator.OnChange(); });
+    }
+
+    TRunningProcedure(const TRunningProcedure&) = delete;
+    TRunningProcedure& operator=(const TRunningProcedure&) = delete;
+
+    TProcedures& Procedures() const noexcept { return FProcedures; }
+
+    TRange& Own(std::unique_ptr<TRange> range) {
+        FTemporary.push_back(std::move(range));
+        Use(*FTemporary.back());
+        return *FTemporary.back();
+    }
+
+    TRange& NewRange() { return Own(std::unique_ptr<TRange>(New<TRange>(&Scanner(), FModule.CalKitsModule))); }
+
+    void Use(TRange& range) {
+        if (FOptions.Raw) range.SetApplyCorrections(false);
+        range.SetAverageCounter(0);
+        FLoan.Ranges.push_back(&range);
+        ++FRangeCount;
+    }
+
+    QCoro::Task<bool> Measure(QString title, bool quiet) {
+        if (!Complete()) co_return false;
+        Scanner().RebuildScanList();
+        const bool done = co_await FModule.Wait.Wait(std::move(title), quiet);
+        co_return done&& Complete();
+    }
+
+    void Disable(bool TCorrectionSwitches::*correction, bool after) {
+        FModule.Switches.*correction = true;
+        if (const auto own = FindDisabled(correction); own != FDisabled.end()) {
+            own->second = after;
+            return;
+        }
+        // What an outer procedure has switched off stays so until its own end.
+        for (TRunningProcedure* outer = FOuter; outer; outer = outer->FOuter)
+            if (outer->FindDisabled(correction) != outer->FDisabled.end()) return;
+        FDisabled.emplace_back(correction, after);
+    }
+
+private:
+    using TDisabled = std::vector<std::pair<bool TCorrectionSwitches::*, bool>>;
+
+    TDisabled::iterator FindDisabled(bool TCorrectionSwitches::*correction) noexcept {
+        return std::ranges::find(FDisabled, correction, &TDisabled::value_type::first);
+    }
+
+    TScanner& Scanner() const noexcept { return FModule.Scanner; }
+
+    // The link is the one of the beginning, and all ranges are still there.
+    bool Complete() const noexcept {
+        return Scanner().Connected() && Scanner().ConnectionNumber() == FConnection && FRangeCount > 0 &&
+               FLoan.Ranges.size() == FRangeCount;
+    }
+
+    // Before the analyzer is ready the channels are not swept; the engine begins with them when it is.
+    bool WantsSweep() const noexcept {
+        if (ProgramFinalizing || !Scanner().Ready()) return false;
+        const TTriggerMode mode = Scanner().TriggerMode();
+        return FOptions.Restart || mode != TTriggerMode::Hold || (FSweeping && mode == FMode);
+    }
+
+    TProcedures& FProcedures;
+    TScannerModule& FModule;
+    const TFrameOptions FOptions;
+    TRunningProcedure* const FOuter;
+    const TTriggerMode FMode;
+    const bool FSweeping;
+    const int FConnection;
+
+    TSweepLoan FLoan;
+    size_t FRangeCount = 0;
+    std::vector<std::unique_ptr<TRange>> FTemporary;
+    TDisabled FDisabled;  // with what the switches will be at the end
+};
+
+std::optional<TProcedureFrame> TProcedureFrame::Begin(TProcedures& procedures, const TFrameOptions& options) {
+    const TScannerModule& module = procedures.Channels.ScannerModule;
+    const bool cancelled = procedures.Channels.ScannerModule.Wait.Cancel();
+    if (cancelled || procedures.Running || ProgramFinalizing || !module.Scanner.Connected()) return std::nullopt;
+    return TProcedureFrame(std::make_unique<TRunningProcedure>(procedures, options));
+}
+
+TProcedureFrame TProcedureFrame::Inner(const TFrameOptions& options) {
+    return TProcedureFrame(std::make_unique<TRunningProcedure>(FProcedure->Procedures(), options));
+}
+
+TProcedureFrame::TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept
+    : FProcedure(std::move(procedure)) {}
+TProcedureFrame::TProcedureFrame(TProcedureFrame&&) noexcept = default;
+TProcedureFrame::~TProcedureFrame() = default;
+
+TRange& TProcedureFrame::TemporaryRange() {
+    return FProcedure->NewRange();
+}
+
+TRange& TProcedureFrame::TemporaryCopy(const TRange& source) {
+    TRange& range = FProcedure->Own(TRangeCopy(source));
+    const TRangeUpdate update(range);
+    range.SetAverageEnabled(false);
+    range.SetSegmentListPower(false);
+    return range;
+}
+
+void TProcedureFrame::UseRange(TRange& range) {
+    FProcedure->Use(range);
+}
+
+QCoro::Task<bool> TProcedureFrame::Measure(QString title, bool quiet) {
+    return FProcedure->Measure(std::move(title), quiet);
+}
+
+void TProcedureFrame::Disable(bool TCorrectionSwitches::*correction, bool after) {
+    FProcedure->Disable(correction, after);
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QString>
+#include <memory>
+#include <optional>
+
+class TRange;
+class TRunningProcedure;
+struct TCorrectionSwitches;
+struct TProcedures;
+
+struct TFrameOptions {
+    bool Restart = false;          // a sweep follows in any case; otherwise only when the engine was not holding
+    bool Raw = false;              // the ranges measure without user calibration, port extension and fixtures
+    bool InternalTrigger = false;  // they measure at once, whatever the trigger source
+};
+
+// The loan of the engine: what every procedure that measures begins with.
+//
+//     QCoro::Task<bool> TCalibrator::MeasureSomething(int channel) {
+//         auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true, .Raw = true});
+//         if (!frame) co_return false;
+//         TRange& range = frame->TemporaryRange();
+//         range.SetPoints(11);
+//         const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), false);
+//         if (!done) co_return false;
+//         ...                                   // the channel may have changed meanwhile: fetch it anew
+//     }
+//
+// As long as the frame lives, the engine sweeps its ranges only, and only in Measure. The end of the frame puts
+// everything back, whichever way the procedure takes out: the ranges, the corrections that it has switched off, the
+// trigger, and the sweep of the channels as they are by then. TCalibrator::OnChange tells of it.
+class TProcedureFrame {
+public:
+    // None without a connection and while another procedure is under way; when that one is waiting for its sweep, it is
+    // cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
+    static std::optional<TProcedureFrame> Begin(TProcedures& procedures, const TFrameOptions& options);
+    // For a step of this procedure that is a procedure of its own. It ends before this frame does.
+    TProcedureFrame Inner(const TFrameOptions& options);
+
+    TProcedureFrame(TProcedureFrame&&) noexcept;
+    TProcedureFrame& operator=(TProcedureFrame&&) = delete;
+    ~TProcedureFrame();
+
+    // What is measured: a range that lives as long as the frame, with the stimulus of a new channel or that of another
+    // range, without its averaging and powers by segment; or the range of a channel or of somebody else.
+    TRange& TemporaryRange();
+    TRange& TemporaryCopy(const TRange& source);
+    void UseRange(TRange& range);
+
+    // One complete sweep of the ranges, made of what they and the instrument are set to now. False when it was
+    // cancelled or stopped, when a range or the link has gone, and at the shut-down. `title` is the caption of the
+    // progress; a quiet one shows none.
+    QCoro::Task<bool> Measure(QString title, bool quiet);
+
+    // Sets one of the switches that disable a correction. `after` is what it will be at the end of the frame. Those
+    // that were not set here stay as they are.
+    void Disable(bool TCorrectionSwitches::*correction, bool after = false);
+
+private:
+    explicit TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept;
+
+    std::unique_ptr<TRunningProcedure> FProcedure;
+};

@@ -1,0 +1,7 @@
+#include "calibration/procedures/Procedures.h"
+
+#include "traces/Channels.h"
+
+static TProcedureHost Nobody;
+
+TProcedures::TProcedures(TChannels& channels) : Channels(channels), Host(&Nobody), Calibrator(*this) {}

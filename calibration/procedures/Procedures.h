@@ -1,0 +1,24 @@
+#pragma once
+
+#include "calibration/procedures/Calibrator.h"
+#include "calibration/procedures/ProcedureHost.h"
+
+class TChannels;
+class TRunningProcedure;
+
+// What there is one of for whatever sweeps in order to calibrate. Made after the channels, gone before them.
+struct TProcedures {
+    explicit TProcedures(TChannels& channels);
+    TProcedures(const TProcedures&) = delete;
+    TProcedures& operator=(const TProcedures&) = delete;
+
+    TChannels& Channels;
+
+    // Never null: who leaves puts back what was there before.
+    TProcedureHost* Host;
+
+    // Who has borrowed the engine; null when nobody has. A TProcedureFrame enters itself.
+    TRunningProcedure* Running = nullptr;
+
+    TCalibrator Calibrator;
+};
