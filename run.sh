@@ -4,6 +4,18 @@ set -eu
 cd "$(dirname "$0")"
 tools/install-packages
 tools/build release PELDO
+
+# Without these rules only root may use an attached analyzer.
+rules=60-peldo.rules
+if command -v udevadm >/dev/null && ! cmp -s "build/release/$rules" "/etc/udev/rules.d/$rules"; then
+  install="cp \"$PWD/build/release/$rules\" /etc/udev/rules.d/ && udevadm control --reload && udevadm trigger"
+  if [ "$(id -u)" = 0 ]; then
+    sh -c "$install" || echo "The rules for attached analyzers could not be installed." >&2
+  else
+    printf '%s\n' "To use an attached analyzer, run this once:" "  sudo sh -c '$install'"
+  fi
+fi
+
 case "$*" in
   *EnableSocket* | *DisableSocket*) ;;
   *) set -- EnableSocket:5025 "$@" ;;

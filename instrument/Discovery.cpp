@@ -44,23 +44,34 @@ void TDevInfo::Close() {
     Lock.Release();
 }
 
-std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted) {
+std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted,
+                                     TObstacle* obstacle) {
     std::vector<TDevInfo> found;
+    const auto refused = [obstacle](TObstacle reason) {
+        if (obstacle && reason != TObstacle::None) *obstacle = reason;
+    };
     for (const TUsbName& name : ListUsbNames(route)) {
         if (ProgramFinalizing) break;
         if (name.Ids && !wanted(*name.Ids)) continue;
         TDevInfo info{.Name = name.Name};
         if (route.Kind == TUsbRoute::TKind::Local) {
             info.Lock = LockDevice(name.Name);
-            if (!info.Lock) continue;
+            if (!info.Lock) {
+                refused(TObstacle::InUse);
+                continue;
+            }
         }
         info.Device = MakeTransport(route);
         if (!info.Device->Open(name.Name)) {
+            refused(info.Device->Obstacle());
             if (!name.Ids) break;  // devices known by number: this was the last one
             continue;
         }
         const auto ids = name.Ids ? name.Ids : info.Device->GetDeviceIDs();
-        if (!ids || !wanted(*ids)) continue;
+        if (!ids || !wanted(*ids)) {
+            info.Close();
+            continue;
+        }
         info.Ids = *ids;
         found.push_back(std::move(info));
     }
@@ -71,23 +82,46 @@ TWantedAnalyzer::TWantedAnalyzer(const TDevice& device) : Route(device), Serial(
     for (size_t row = 0; row < Rows.size(); ++row) Rows[row] = device.AcceptsRow(static_cast<int>(row));
 }
 
-std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted) {
-    std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, [&](const TUsbIds& ids) {
+// Whether an analyzer with these ids may be taken.
+static auto IsWanted(const TWantedAnalyzer& wanted) {
+    return [&wanted](const TUsbIds& ids) {
         const auto match = MatchKnownDevice(ids);
         return match && wanted.Rows[static_cast<size_t>(match->Row)];
-    });
+    };
+}
+
+std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle) {
+    std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, IsWanted(wanted), obstacle);
+    const auto isUsable = [&](const TDevInfo& device) {
+        // The emulated analyzer is whatever is asked for.
+        if (device.Running)
+            return wanted.Serial == 0 || wanted.Route.Kind == TUsbRoute::TKind::Demo ||
+                   ReadDeviceSerial(*device.Device, device.Row) == wanted.Serial;
+        const bool loadable = !LoadFirmware(FirmwareName(device.Ids, device.Row)).isEmpty();
+        if (!loadable && obstacle) *obstacle = TObstacle::NoFirmware;
+        return loadable;
+    };
     std::erase_if(devices, [&](TDevInfo& device) {
         const auto match = MatchKnownDevice(device.Ids);
         device.Row = match->Row;
         device.Running = match->Running;
-        // The emulated analyzer is whatever is asked for.
-        if (device.Running)
-            return wanted.Serial != 0 && wanted.Route.Kind != TUsbRoute::TKind::Demo &&
-                   ReadDeviceSerial(*device.Device, device.Row) != wanted.Serial;
-        return LoadFirmware(FirmwareName(device.Ids, device.Row)).isEmpty();
+        if (isUsable(device)) return false;
+        device.Close();
+        return true;
     });
     if (devices.empty()) return {};
-    return std::move(devices[ChooseDevice(devices, wanted.Route.ModelIndex)]);
+    const size_t chosen = ChooseDevice(devices, wanted.Route.ModelIndex);
+    for (size_t i = 0; i < devices.size(); ++i)
+        if (i != chosen) devices[i].Close();
+    return std::move(devices[chosen]);
+}
+
+std::optional<int> AttachedAnalyzer(TWantedAnalyzer wanted) {
+    wanted.Route = {};
+    const auto isWanted = IsWanted(wanted);
+    for (const TUsbName& name : ListUsbNames(wanted.Route))
+        if (name.Ids && isWanted(*name.Ids)) return MatchKnownDevice(*name.Ids)->Row;
+    return {};
 }
 
 size_t ChooseDevice(std::span<const TDevInfo> devices, int modelIndex) {

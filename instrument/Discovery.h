@@ -27,8 +27,9 @@ struct TDevInfo {
 };
 
 // Opens the attached devices whose ids `wanted` accepts, except those that another instance of the program uses.
-// Blocks, as everything here.
-std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted);
+// Whoever does not take one closes it. `obstacle`: why one could not be opened. Blocks, as everything here.
+std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted,
+                                     TObstacle* obstacle = nullptr);
 
 // Which analyzers may be taken, copied from the settings for the thread that looks for one.
 struct TWantedAnalyzer {
@@ -39,8 +40,12 @@ struct TWantedAnalyzer {
     uint32_t Serial;  // 0 takes any
 };
 
-// The analyzer to connect to, or to load with its firmware; none when nothing fits.
-std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted);
+// The analyzer to connect to, or to load with its firmware; none when nothing fits. Then `obstacle` tells why one that
+// is attached cannot be used.
+std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle = nullptr);
+
+// The row of an analyzer that is attached to this computer, whether it can be used or not; none without one.
+std::optional<int> AttachedAnalyzer(TWantedAnalyzer wanted);
 
 // The best of the found devices for the configured model: its family comes first, then one that runs, then the very
 // model, then the order of discovery. There must be one.

@@ -129,17 +129,18 @@ std::optional<TPipeInterface> FindPipeInterface(const libusb_config_descriptor& 
 }
 
 // Takes the interface with the pipes, or the first one of a device without: either keeps other programs out.
-static bool ClaimDevice(libusb_device_handle* handle, TPipeInterface& claimed, bool& hasPipes) {
+static int ClaimDevice(libusb_device_handle* handle, TPipeInterface& claimed, bool& hasPipes) {
     libusb_config_descriptor* configuration = nullptr;
-    if (libusb_get_active_config_descriptor(libusb_get_device(handle), &configuration) != LIBUSB_SUCCESS) return false;
+    int result = libusb_get_active_config_descriptor(libusb_get_device(handle), &configuration);
+    if (result != LIBUSB_SUCCESS) return result;
     const std::optional<TPipeInterface> pipes = FindPipeInterface(*configuration);
     libusb_free_config_descriptor(configuration);
     claimed = pipes.value_or(TPipeInterface{});
     hasPipes = pipes.has_value();
     libusb_set_auto_detach_kernel_driver(handle, 1);
-    if (libusb_claim_interface(handle, claimed.Interface) != LIBUSB_SUCCESS) return false;
-    return claimed.AltSetting == 0 ||
-           libusb_set_interface_alt_setting(handle, claimed.Interface, claimed.AltSetting) == LIBUSB_SUCCESS;
+    result = libusb_claim_interface(handle, claimed.Interface);
+    if (result != LIBUSB_SUCCESS || claimed.AltSetting == 0) return result;
+    return libusb_set_interface_alt_setting(handle, claimed.Interface, claimed.AltSetting);
 }
 
 TLibUsbIO::~TLibUsbIO() {
@@ -155,6 +156,7 @@ bool TLibUsbIO::Open(const QByteArray& name) {
     FStopped = false;
     lock.unlock();
 
+    FObstacle = TObstacle::None;
     libusb_device_handle* handle = nullptr;
     FContext->ForEachDevice([&](libusb_device* device) {
         if (PlaceOf(device) != name) return false;
@@ -163,10 +165,11 @@ bool TLibUsbIO::Open(const QByteArray& name) {
         return true;
     });
     if (!handle) return false;
-    const bool claimed = ClaimDevice(handle, FInterface, FHasPipes);
+    const int claimed = ClaimDevice(handle, FInterface, FHasPipes);
+    if (claimed == LIBUSB_ERROR_BUSY) FObstacle = TObstacle::InUse;
 
     lock.lock();
-    if (claimed && !FStopped) {
+    if (claimed == LIBUSB_SUCCESS && !FStopped) {
         FHandle = handle;
         return true;
     }
@@ -183,7 +186,12 @@ libusb_device_handle* TLibUsbIO::OpenWhenAllowed(libusb_device* device) {
         if (result == LIBUSB_SUCCESS) return handle;
         if (result != LIBUSB_ERROR_ACCESS) return nullptr;
         if (std::chrono::steady_clock::now() > limit) {
-            qWarning("No right to use the USB device %s: is 60-peldo.rules installed?", PlaceOf(device).constData());
+            FObstacle = TObstacle::NoRight;
+            static std::once_flag told;  // whoever looks for an analyzer tries again and again
+            std::call_once(told, [device] {
+                qWarning("No right to use the USB device %s: is 60-peldo.rules installed?",
+                         PlaceOf(device).constData());
+            });
             return nullptr;
         }
         std::unique_lock lock(FMutex);

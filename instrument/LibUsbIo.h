@@ -25,6 +25,7 @@ public:
 
     // Waits up to 2 seconds for the right to use the device: the system grants it a little after the device came.
     bool Open(const QByteArray& name) override;
+    TObstacle Obstacle() const noexcept override { return FObstacle; }
     void Close() override;
     std::optional<TUsbIds> GetDeviceIDs() override;
     int VendorRequest(uint8_t request, uint16_t value, uint16_t index, bool in, std::span<uint8_t> data) override;
@@ -65,6 +66,7 @@ private:
     TUsbIds FIds;
     TPipeInterface FInterface;
     bool FHasPipes = false;
+    TObstacle FObstacle = TObstacle::None;
     TTransfer FControl{FMutex};
     TTransfer FWrite{FMutex};
     TTransfer FRead{FMutex};

@@ -78,13 +78,15 @@ struct TFinding {
     enum class TKind { Nothing, Done, OtherModel, Ready };
 
     TKind Kind = TKind::Nothing;
-    int Row = 0;                        // OtherModel
-    std::shared_ptr<TStreams> Ready{};  // Ready
+    TObstacle Obstacle = TObstacle::None;  // Nothing
+    int Row = 0;                           // OtherModel
+    std::shared_ptr<TStreams> Ready{};     // Ready
 };
 
 TFinding LookForAnalyzer(const TWantedAnalyzer& wanted) {
-    std::optional<TDevInfo> analyzer = FindAnalyzer(wanted);
-    if (!analyzer) return {};
+    TObstacle obstacle = TObstacle::None;
+    std::optional<TDevInfo> analyzer = FindAnalyzer(wanted, &obstacle);
+    if (!analyzer) return {.Obstacle = obstacle};
     const int row = analyzer->Row;
     if (!analyzer->Running) {
         // It leaves the bus now and comes back as a running one.
@@ -148,6 +150,7 @@ public:
     std::shared_ptr<TConnection> Connection;
     std::optional<TKeepAwake> Awake;  // while there is a connection
     std::vector<TReply> Taken;
+    TObstacle Obstacle = TObstacle::None;
 
 private:
     // For the threads of the present connection: calls `handler` on the main thread if it is still the present one
@@ -188,6 +191,7 @@ QCoro::Task<bool> TScannerThreads::TState::Connect() {
     wanted.Route.Kind = FRouteKind;
     const auto look = [wanted] { return LookForAnalyzer(wanted); };
     TFinding finding = co_await RunInThread(look);
+    Obstacle = finding.Obstacle;
 
     if (finding.Kind == TFinding::TKind::Ready) {
         if (!givenUp()) Fire(&TScannerThreads::OnDeviceSelected);
@@ -290,6 +294,10 @@ TScannerThreads::~TScannerThreads() {
 
 QCoro::Task<bool> TScannerThreads::Connect() {
     return FState->Connect();
+}
+
+TObstacle TScannerThreads::Obstacle() const noexcept {
+    return FState->Obstacle;
 }
 
 void TScannerThreads::Disconnect() {

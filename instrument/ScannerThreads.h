@@ -37,6 +37,8 @@ public:
     // Finds an analyzer and connects to it, or loads the firmware of one that has none yet. False when connected or
     // connecting already, and when nothing was found. Later arrivals of devices try again by themselves.
     QCoro::Task<bool> Connect();
+    // What keeps an analyzer that is attached from being used, as the last search has found.
+    TObstacle Obstacle() const noexcept;
     void Disconnect();
     bool Connected() const noexcept;
 

@@ -23,6 +23,9 @@ struct TUsbIds {
     bool operator==(const TUsbIds&) const = default;
 };
 
+// Why an analyzer that is attached cannot be used.
+enum class TObstacle { None, NoRight, InUse, NoFirmware };
+
 // Which way is taken, copied from the settings: a plain value that worker threads may keep.
 struct TUsbRoute {
     enum class TKind { Local, Tunnel, Demo };
@@ -50,6 +53,8 @@ public:
 
     // Opens the device of this name, one of ListUsbNames, and ends what Stop began. An open device is closed first.
     virtual bool Open(const QByteArray& name) = 0;
+    // What kept the last Open from a device that is there, when it is known.
+    virtual TObstacle Obstacle() const noexcept { return TObstacle::None; }
     // Ends all transfers and gives the device back. Destruction does the same.
     virtual void Close() = 0;
 

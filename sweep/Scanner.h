@@ -191,8 +191,11 @@ public:
     bool Ready() const noexcept { return FReady; }
     // Grows with each connection: a procedure that finds another number after a wait works for one that has gone.
     int ConnectionNumber() const noexcept { return FConnectionNumber; }
+    // Looks for an analyzer, also after one was lost, until somebody closes the link.
     void Connect();
     void CloseLink();
+    // What keeps an analyzer that is attached from being used.
+    TObstacle Obstacle() const noexcept { return FObstacle; }
 
     uint32_t SerialNumber() const noexcept;  // 0 while not connected
     void SetSerialNumber(uint32_t serial);
@@ -219,7 +222,7 @@ public:
     // Events -------------------------------------------------------------------------------------------------------
 
     TEvent<> OnReady;          // the start-up after a connection is through
-    TEvent<> OnNotReady;       // the link is lost or closed
+    TEvent<> OnNotReady;       // the link is lost or closed, or there is another obstacle to it
     TEvent<> OnLoading;        // an instrument was chosen
     TEvent<> OnNewHardware;    // it is of another model than the program is set up for
     TEvent<> OnChange;         // a setting changed
@@ -268,6 +271,7 @@ private:
 
     // ScannerConnection.cpp
     bool StillConnected(int connection) const noexcept { return FConnected && connection == FConnectionNumber; }
+    QCoro::Task<> Search(bool atOnce);
     void OnThreadsConnected();
     void OnThreadsDisconnected();
     QCoro::Task<> InitializeAfterConnect();
@@ -280,6 +284,8 @@ private:
     TScannerModule& FModule;
     TListeners FInstrumentListeners;
     std::unique_ptr<TScannerThreads> FLink;
+    int FSearch = 0;  // the present one; older ones end
+    TObstacle FObstacle = TObstacle::None;
     bool FConnected = false;
     bool FReady = false;
     int FConnectionNumber = 0;

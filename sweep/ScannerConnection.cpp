@@ -11,9 +11,7 @@ using namespace std::chrono_literals;
 
 TSweepServices NoServices;
 
-QCoro::Task<> Finish(QCoro::Task<bool> task) {
-    co_await std::move(task);
-}
+constexpr auto SearchPause = 3s;
 
 }  // namespace
 
@@ -55,10 +53,27 @@ void TScanner::Connect() {
         FLink->OnData.Set([this] { OnDataReady(); });
         FLink->OnDevicesChanged.Set([this] { StartTask(Services->CheckCalibrationModule()); });
     }
-    StartTask(Finish(FLink->Connect()));
+    StartTask(Search(true));
+}
+
+QCoro::Task<> TScanner::Search(bool atOnce) {
+    const int search = ++FSearch;
+    const auto isPresent = [this, search, alive = std::weak_ptr(FAlive)] {
+        return !alive.expired() && !ProgramFinalizing && search == FSearch;
+    };
+    for (;; atOnce = false) {
+        if (!atOnce) co_await Delay(SearchPause);
+        if (!isPresent() || FConnected) co_return;
+        co_await FLink->Connect();
+        if (!isPresent()) co_return;
+        if (std::exchange(FObstacle, FLink->Obstacle()) != FObstacle) OnNotReady();
+        // With another model the program starts anew.
+        if (FModule.Instrument.Device.ModelChanged()) co_return;
+    }
 }
 
 void TScanner::CloseLink() {
+    ++FSearch;
     if (!std::exchange(FLink, nullptr)) return;
     if (FConnected) OnThreadsDisconnected();
 }
@@ -83,6 +98,7 @@ void TScanner::OnThreadsDisconnected() {
     OnNotReady();
     for (TWaitEvent& waiting : FStateReached) waiting.Cancel();
     SetScannerState(TScannerState::Hold);
+    if (FLink) StartTask(Search(false));
 }
 
 // ---- Start-up

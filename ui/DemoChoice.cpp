@@ -15,13 +15,9 @@ namespace {
 const QString Section = QStringLiteral("DemoMode");
 const QString AutomaticKey = QStringLiteral("Automatic");
 
-// The model index of the analyzer that is attached, if any.
+// The model index of an analyzer that is attached, whether it can be used or not.
 QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
-    wanted.Route = {};  // local USB, also while the emulated analyzer is in use
-    return RunInThread([wanted] {
-        const std::optional<TDevInfo> analyzer = FindAnalyzer(wanted);
-        return analyzer ? std::optional(analyzer->Row) : std::nullopt;
-    });
+    return RunInThread([wanted] { return AttachedAnalyzer(wanted); });
 }
 
 }  // namespace

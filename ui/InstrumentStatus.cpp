@@ -24,8 +24,23 @@ TInstrumentStatus::TInstrumentStatus(TMainModule& main) : FMain(main) {
     QObject::connect(&FLoadingLimit, &QTimer::timeout, &FLoadingLimit, Guarded([this] { ShowConnection(); }));
 }
 
+static QString ObstacleText(TObstacle obstacle) {
+    switch (obstacle) {
+        case TObstacle::NoRight:
+            return TranslateText(QStringLiteral("No right to use the analyzer: 60-peldo.rules is missing"));
+        case TObstacle::InUse:
+            return TranslateText(QStringLiteral("Another program uses the analyzer"));
+        case TObstacle::NoFirmware:
+            return TranslateText(QStringLiteral("The firmware of the analyzer is missing"));
+        case TObstacle::None:
+            break;
+    }
+    return {};
+}
+
 void TInstrumentStatus::ShowConnection() {
     TStatusBar& bar = *FMain.MainFrm.BottomBar;
+    bar.ShowPanel(*bar.bObstacle, ObstacleText(FMain.ScannerModule.Scanner.Obstacle()), true);
     if (!FInstrumentReady)
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Not Ready")), true);
     else if (FMain.ScannerModule.Scanner.GetStandby())

@@ -92,6 +92,7 @@ TStatusBar::TStatusBar(TMainModule& main, QWidget* parent)
     setPalette(colors);
 
     bDataTime = AddPanel(QStringLiteral("DataTime"), FLeft);
+    bObstacle = AddPanel(QStringLiteral("Obstacle"), FLeft);
     bPowerCalFail = AddPanel(QStringLiteral("PowerCalFail"), FLeft);
     bSystemCalFail = AddPanel(QStringLiteral("SystemCalFail"), FLeft);
     bSystemCorrectionOff = AddPanel(QStringLiteral("SystemCorrectionOff"), FLeft);

@@ -48,6 +48,7 @@ public:
     TStatusPanel* bSystemCorrectionOff;
     TStatusPanel* bCorrectionOff;
     TStatusPanel* bSyncFail;
+    TStatusPanel* bObstacle;  // why an attached analyzer cannot be used
     TStatusPanel* bOverload;
     TStatusPanel* bRFOff;
     TStatusPanel* bPowerMeter;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "foundation/Files.h"
 #include "foundation/ResourceFile.h"
 #include "instrument/Firmware.h"
@@ -75,6 +77,18 @@ TEST_F(Discovery, LeavesUnknownDevicesAlone) {
     EXPECT_EQ(Find().value().Name, "5");
 }
 
+TEST_F(Discovery, GivesBackWhatItDoesNotTake) {
+    Server.Plug(0).SetSerial(111);
+    Server.Plug(0, TUsbIds{0x1234, 0x0009, 0x0101});
+    Server.Plug(6).SetSerial(123456);
+    Server.Plug(6).SetSerial(123456);
+    Settings.SetAnalyzerSerial(123456);
+    const auto found = Find();
+    ASSERT_TRUE(found);
+    constexpr int close = 3;
+    EXPECT_EQ(std::ranges::count(Server.TakeRequests(), close), 3);
+}
+
 TEST_F(Discovery, TakesTheInstrumentWithTheWantedSerialNumber) {
     for (const int model : {0, 3, 7}) {
         Server.Plug(model).SetSerial(111);
@@ -101,7 +115,9 @@ TEST_F(Discovery, AnInstrumentWithoutFirmwareWaitsForItsImage) {
     TFakeUsbDevice& device = Server.Plug(0, false);
     testing::internal::CaptureStderr();
     EXPECT_FALSE(Find());
-    EXPECT_FALSE(Find());
+    TObstacle obstacle = TObstacle::None;
+    EXPECT_FALSE(FindAnalyzer(TWantedAnalyzer(Settings), &obstacle));
+    EXPECT_EQ(obstacle, TObstacle::NoFirmware);
     const QByteArray log = testing::internal::GetCapturedStderr().c_str();
     EXPECT_EQ(log.count("DSPFirmwareZM4800"), 1) << log.toStdString();
     EXPECT_TRUE(device.TakeVendorRequests().empty());

@@ -117,7 +117,8 @@ int libusb_get_port_numbers(libusb_device*, uint8_t* ports, int) {
 }
 
 int libusb_get_device_descriptor(libusb_device*, libusb_device_descriptor* descriptor) {
-    descriptor->idVendor = 0x1234;
+    const std::lock_guard lock(FakeBus.Mutex);
+    descriptor->idVendor = static_cast<uint16_t>(FakeBus.Vendor);
     descriptor->idProduct = 0x0009;
     descriptor->bcdDevice = 0x0101;
     return LIBUSB_SUCCESS;
@@ -167,6 +168,7 @@ int libusb_set_auto_detach_kernel_driver(libusb_device_handle*, int) {
 
 int libusb_claim_interface(libusb_device_handle*, int number) {
     const std::lock_guard lock(FakeBus.Mutex);
+    if (FakeBus.Claimed) return LIBUSB_ERROR_BUSY;
     Log("claim", number);
     return LIBUSB_SUCCESS;
 }

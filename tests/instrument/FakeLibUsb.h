@@ -8,8 +8,10 @@
 // Transfers complete in the thread that handles events, with the lock held that opening and closing need: whoever waits
 // wrongly hangs here as with the real library.
 struct TFakeBus {
-    std::mutex Mutex;  // of all members
-    int Denials = 0;   // so many openings fail for missing rights
+    std::mutex Mutex;      // of all members
+    int Denials = 0;       // so many openings fail for missing rights
+    bool Claimed = false;  // by another program
+    int Vendor = 0x1234;
     bool ShortWrites = false;
     bool PipesInSecondSetting = false;
     bool HasPipes = true;

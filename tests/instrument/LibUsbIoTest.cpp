@@ -5,6 +5,7 @@
 
 #include <future>
 
+#include "instrument/Discovery.h"
 #include "tests/instrument/FakeLibUsb.h"
 #include "tests/support/Support.h"
 
@@ -30,6 +31,8 @@ class LibUsbTest : public testing::Test {
 protected:
     ~LibUsbTest() override {
         SetBus(&TFakeBus::Denials, 0);
+        SetBus(&TFakeBus::Claimed, false);
+        SetBus(&TFakeBus::Vendor, 0x1234);
         SetBus(&TFakeBus::ShortWrites, false);
         SetBus(&TFakeBus::PipesInSecondSetting, false);
         SetBus(&TFakeBus::HasPipes, true);
@@ -118,6 +121,29 @@ TEST_F(LibUsbTest, WaitsForTheRightToOpen) {
     device.Stop();
     EXPECT_EQ(opening.wait_for(1s), std::future_status::ready);
     EXPECT_FALSE(opening.get());
+}
+
+TEST_F(LibUsbTest, AnAnalyzerThatCannotBeUsedIsAttachedAllTheSame) {
+    const TWantedAnalyzer any{TDevice()};
+    EXPECT_FALSE(AttachedAnalyzer(any)) << "somebody else's device";
+    SetBus(&TFakeBus::Vendor, int(MakerVendorId));
+    const auto obstacle = [&] {
+        TObstacle found = TObstacle::None;
+        const bool usable = FindAnalyzer(any, &found).has_value();
+        EXPECT_EQ(usable, found == TObstacle::None);
+        EXPECT_EQ(AttachedAnalyzer(any), 0);
+        return found;
+    };
+    EXPECT_EQ(obstacle(), TObstacle::None);
+    SetBus(&TFakeBus::Claimed, true);
+    EXPECT_EQ(obstacle(), TObstacle::InUse);
+    SetBus(&TFakeBus::Claimed, false);
+    {
+        const TInstanceLock other = LockDevice(Place);
+        EXPECT_EQ(obstacle(), TObstacle::InUse);
+    }
+    SetBus(&TFakeBus::Denials, 1000);
+    EXPECT_EQ(obstacle(), TObstacle::NoRight);
 }
 
 TEST_F(LibUsbTest, OpensDevicesWithoutPipesForRequestsOnly) {

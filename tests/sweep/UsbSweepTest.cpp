@@ -154,6 +154,15 @@ TEST_F(UsbSweep, ASearchThatIsUnderWayMindsANewSerialNumber) {
     EXPECT_EQ(Scan.SerialNumber(), 22u);
 }
 
+TEST_F(UsbSweep, ComesBackAfterAFailedTransfer) {
+    ASSERT_TRUE(Engine.Connect());
+    Server.Device().OnVendorRequest([](const TFakeUsbDevice::TVendorRequest&) { return std::nullopt; });
+    EXPECT_TRUE(RunTask(Scan.ReadDeviceMemory(0, 4)).isEmpty());
+    EXPECT_FALSE(Scan.Connected());
+    Server.Device().OnVendorRequest({});
+    EXPECT_TRUE(WaitUntil([&] { return Scan.Ready(); }));
+}
+
 TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
     ASSERT_TRUE(Engine.Connect());
     QByteArray data(2500, '\0');
