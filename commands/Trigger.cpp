@@ -8,7 +8,7 @@ void TriggerNow(TScanner& scanner) {
         if (!possible) throw TAbortError(211, QString::fromUtf16(reason));
     };
     constexpr auto notWaiting = u"Trigger system is not in the trigger wait state";
-    const TTriggerSource source = scanner.TriggerSource();
+    const TTriggerSource source = scanner.TriggerInput.TriggerSource();
     refuseUnless(scanner.State() == TScannerState::Wait, notWaiting);
     refuseUnless(source != TTriggerSource::Ext && source != TTriggerSource::Enc, u"Invalid trigger source");
     scanner.Trigger();
@@ -17,7 +17,7 @@ void TriggerNow(TScanner& scanner) {
 }
 
 void BusTrigger(TScanner& scanner) {
-    if (scanner.TriggerSource() == TTriggerSource::Bus) scanner.Trigger();
+    if (scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus) scanner.Trigger();
 }
 
 bool Initiate(TScanner& scanner) {

@@ -12,6 +12,17 @@ TScanner& ScannerOf(TRangeView& view) {
     return view.Channels().ScannerModule.Scanner;
 }
 
+TTriggerInput& TriggerInputOf(TDeviceFunctions& session) {
+    return ScannerOf(session).TriggerInput;
+}
+TTriggerOutput& TriggerOutputOf(TDeviceFunctions& session) {
+    return ScannerOf(session).TriggerOutput;
+}
+template <auto F>
+constexpr auto OfTriggerInput = Of<TriggerInputOf, F>;
+template <auto F>
+constexpr auto OfTriggerOutput = Of<TriggerOutputOf, F>;
+
 void TriggerSingle(TDeviceFunctions& session) {
     TriggerNow(ScannerOf(session));
     session.BeginOperation();
@@ -20,7 +31,7 @@ void TriggerSingle(TDeviceFunctions& session) {
 void SetSource(TScanner& scanner, const QString& name) {
     // A word of the language, but nothing that this instrument has.
     if (name == u"MAN") throw TAbortError(207, QStringLiteral("Invalid trigger source specifier"));
-    scanner.SetTriggerSourceName(name);
+    scanner.TriggerInput.SetTriggerSourceName(name);
 }
 
 void WaitForState(TDeviceFunctions& session) {
@@ -41,33 +52,43 @@ constexpr TCommandRow Rows[] = {
     {"TRIGger[:SEQuence][:IMMediate]", {}, OfScanner<TriggerNow>},
     {"TRIGger[:SEQuence]:SINGle", {}, TriggerSingle},
     {"TRIGger[:SEQuence]:SOURce", {Word("INTernal|EXTernal|MANual|BUS|ENCoder")}, OfScanner<SetSource>},
-    {"TRIGger[:SEQuence]:SOURce?", {}, OfScanner<&TScanner::GetTriggerSourceName>},
+    {"TRIGger[:SEQuence]:SOURce?", {}, OfTriggerInput<&TTriggerInput::GetTriggerSourceName>},
     {"TRIGger[:SEQuence]:WAIT", {Word("HOLD|MEASure|WAIT")}, WaitForState},
     {"TRIGger[:SEQuence]:STATus?", {}, OfScanner<&TScanner::GetStateName>},
-    {"TRIGger[:SEQuence]:POINt", {Boolean}, OfScanner<[](TScanner& scanner, bool on) { scanner.SetPointTrigger(on); }>},
-    {"TRIGger[:SEQuence]:POINt?", {}, OfScanner<[](TScanner& scanner) { return scanner.TriggerEvent() == 1; }>},
-    {"TRIGger[:SEQuence]:EXTernal:SLOPe", {Word("POSitive|NEGative")}, OfScanner<&TScanner::SetExtTriggerSlopeName>},
-    {"TRIGger[:SEQuence]:EXTernal:SLOPe?", {}, OfScanner<&TScanner::GetExtTriggerSlopeName>},
-    {"TRIGger[:SEQuence]:EXTernal:DELay", {Seconds}, OfScanner<&TScanner::SetExtTriggerDelay>},
-    {"TRIGger[:SEQuence]:EXTernal:DELay?", {}, OfScanner<&TScanner::TriggerDelay>},
-    {"TRIGger[:SEQuence]:EXTernal:POSition", {Word("BSAM|BSET")}, OfScanner<&TScanner::SetExtTriggerPositionName>},
-    {"TRIGger[:SEQuence]:EXTernal:POSition?", {}, OfScanner<&TScanner::GetExtTriggerPositionName>},
-    {"TRIGger:OUTPut:STATe", {Boolean}, OfScanner<&TScanner::SetTriggerOutEnabled>},
-    {"TRIGger:OUTPut:STATe?", {}, OfScanner<&TScanner::TriggerOutEnable>},
-    {"TRIGger:OUTPut:POLarity", {Word("POSitive|NEGative")}, OfScanner<&TScanner::SetTriggerOutPolarityName>},
-    {"TRIGger:OUTPut:POLarity?", {}, OfScanner<&TScanner::GetTriggerOutPolarityName>},
+    {"TRIGger[:SEQuence]:POINt",
+     {Boolean},
+     OfScanner<[](TScanner& scanner, bool on) { scanner.TriggerInput.SetPointTrigger(on); }>},
+    {"TRIGger[:SEQuence]:POINt?",
+     {},
+     OfScanner<[](TScanner& scanner) { return scanner.TriggerInput.TriggerEvent() == 1; }>},
+    {"TRIGger[:SEQuence]:EXTernal:SLOPe",
+     {Word("POSitive|NEGative")},
+     OfTriggerInput<&TTriggerInput::SetExtTriggerSlopeName>},
+    {"TRIGger[:SEQuence]:EXTernal:SLOPe?", {}, OfTriggerInput<&TTriggerInput::GetExtTriggerSlopeName>},
+    {"TRIGger[:SEQuence]:EXTernal:DELay", {Seconds}, OfTriggerInput<&TTriggerInput::SetExtTriggerDelay>},
+    {"TRIGger[:SEQuence]:EXTernal:DELay?", {}, OfTriggerInput<&TTriggerInput::TriggerDelay>},
+    {"TRIGger[:SEQuence]:EXTernal:POSition",
+     {Word("BSAM|BSET")},
+     OfTriggerInput<&TTriggerInput::SetExtTriggerPositionName>},
+    {"TRIGger[:SEQuence]:EXTernal:POSition?", {}, OfTriggerInput<&TTriggerInput::GetExtTriggerPositionName>},
+    {"TRIGger:OUTPut:STATe", {Boolean}, OfTriggerOutput<&TTriggerOutput::SetTriggerOutEnabled>},
+    {"TRIGger:OUTPut:STATe?", {}, OfTriggerOutput<&TTriggerOutput::TriggerOutEnable>},
+    {"TRIGger:OUTPut:POLarity",
+     {Word("POSitive|NEGative")},
+     OfTriggerOutput<&TTriggerOutput::SetTriggerOutPolarityName>},
+    {"TRIGger:OUTPut:POLarity?", {}, OfTriggerOutput<&TTriggerOutput::GetTriggerOutPolarityName>},
     {"TRIGger:OUTPut:FUNCtion",
      {Word("ASAM|BSAM|BSET|RTRG|ESWP|MEAS|PLIM")},
-     OfScanner<&TScanner::SetTriggerOutFunctionName>},
-    {"TRIGger:OUTPut:FUNCtion?", {}, OfScanner<&TScanner::GetTriggerOutFunctionName>},
+     OfTriggerOutput<&TTriggerOutput::SetTriggerOutFunctionName>},
+    {"TRIGger:OUTPut:FUNCtion?", {}, OfTriggerOutput<&TTriggerOutput::GetTriggerOutFunctionName>},
     {"TRIGger:OUTPut:IMMEdiate",
      {Boolean, Boolean},
      [](auto& session) {
          const bool first = session.ParamBool(0), second = session.ParamBool(1);
-         ScannerOf(session).SendTriggerOutputPulse(first, second);
+         ScannerOf(session).TriggerOutput.SendTriggerOutputPulse(first, second);
      }},
-    {"TRIGger:OUTPut:PWIDth", {Seconds}, OfScanner<&TScanner::SetTriggerOutPulseWidth>},
-    {"TRIGger:OUTPut:PWIDth?", {}, OfScanner<&TScanner::GetTriggerOutPulseWidth>},
+    {"TRIGger:OUTPut:PWIDth", {Seconds}, OfTriggerOutput<&TTriggerOutput::SetTriggerOutPulseWidth>},
+    {"TRIGger:OUTPut:PWIDth?", {}, OfTriggerOutput<&TTriggerOutput::GetTriggerOutPulseWidth>},
     {"TRIGger[:SEQuence]:ENCoder:RESet"},
     {"TRIGger[:SEQuence]:ENCoder:VERsion?"},
     {"TRIGger[:SEQuence]:ENCoder:COUNter?"},

@@ -29,66 +29,37 @@ uint32_t FineDelayTicks(double ms) noexcept {
     return ToUInt32(ms / 0.0001 + TickRounding);
 }
 
-void TScanner::SendCommand(const TCmdRequest& frame) {
-    if (FConnected) FLink->SendCommands({&frame, 1});
-}
-
-namespace {
-
-TCmdRequest Command(uint16_t opcode, int argument = 0) {
+TCmdRequest CommandFrame(uint16_t opcode, int argument) noexcept {
     TCmdRequest frame;
     frame.SetWord(0, opcode);
     frame.SetByte(2, argument);
     return frame;
 }
 
-// A time in the unit of the trigger frames, 100 ns.
-uint32_t TriggerTicks(double seconds) {
+uint32_t TriggerTicks(double seconds) noexcept {
     return static_cast<uint32_t>(RoundToInt(seconds * 1e7));
 }
 
-}  // namespace
+// ---- Commands that act at once
 
-void TScanner::SendTriggerArm() {
-    TCmdRequest frame = Command(FrameCode::TriggerArm, FTriggerEvent);
-    frame.SetByte(3, FTriggerPolarity);
-    frame.SetByte(4, FTriggerPosition);
-    frame.SetU32(6, TriggerTicks(FTriggerDelay));
-    SendCommand(frame);
+void TScanner::SendCommand(const TCmdRequest& frame) {
+    if (FConnected) FLink->SendCommands({&frame, 1});
 }
 
 void TScanner::SendRfOutput(bool on) {
-    SendCommand(Command(FrameCode::RfOutput, on));
+    SendCommand(CommandFrame(FrameCode::RfOutput, on));
 }
 
 void TScanner::SendOverloadDetect(bool on) {
-    SendCommand(Command(FrameCode::OverloadDetect, on));
+    SendCommand(CommandFrame(FrameCode::OverloadDetect, on));
 }
 
 void TScanner::SendSynthesizerRegister(uint32_t word) {
-    TCmdRequest frame = Command(FrameCode::SynthesizerRegister);
+    TCmdRequest frame = CommandFrame(FrameCode::SynthesizerRegister);
     frame.SetU32(2, word);
     SendCommand(frame);
 }
 
 void TScanner::SendReferenceSource() {
-    SendCommand(Command(FrameCode::ReferenceSource, ForceInternalTrigger() ? 0 : FReferenceSource));
-}
-
-void TScanner::SendTriggerOutput() {
-    if (!FModule.Instrument.Device.Facts().TriggerOutput) return;
-    TCmdRequest frame = Command(FrameCode::TriggerOutput);
-    // The frame holds the settings twice.
-    for (const int first : {2, 10}) {
-        frame.SetByte(first, FTriggerOutEnable);
-        frame.SetByte(first + 1, FTriggerOutPolarity);
-        frame.SetByte(first + 2, static_cast<int>(FTriggerOutPosition));
-        frame.SetU32(first + 4, TriggerTicks(GetTriggerOutPulseWidth()));
-    }
-    SendCommand(frame);
-}
-
-void TScanner::SendTriggerOutputPulse(bool first, bool second) {
-    if (!FModule.Instrument.Device.Facts().LimitOutput || FTriggerOutPosition != TTriggerOutFunction::PLIM) return;
-    SendCommand(Command(FrameCode::TriggerOutputPulse, (first ? 1 : 0) | (second ? 2 : 0)));
+    SendCommand(CommandFrame(FrameCode::ReferenceSource, ForceInternalTrigger() ? 0 : FReferenceSource));
 }

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "instrument/Frames.h"
+
 // How values travel in command frames, shared by all families.
 
 // Point codes count modulo this number; larger indexes need a second word.
@@ -14,3 +16,8 @@ uint16_t IfBandwidthCode(int hz) noexcept;
 uint32_t DelayTicks(double ms) noexcept;
 // The same for the QJ family: ticks of 100 ns, and room for all.
 uint32_t FineDelayTicks(double ms) noexcept;
+
+// A time of the trigger frames, in units of 100 ns.
+uint32_t TriggerTicks(double seconds) noexcept;
+
+TCmdRequest CommandFrame(uint16_t opcode, int argument = 0) noexcept;

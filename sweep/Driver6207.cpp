@@ -7,7 +7,7 @@
 namespace {
 
 QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
-    const TCheckedBlock trim = co_await module.Scanner.ReadDeviceMemoryChecked(12, 2);
+    const TCheckedBlock trim = co_await module.Scanner.Memory.ReadDeviceMemoryChecked(12, 2);
     if (!trim.Good) co_return;
     TCmdRequest frame;
     frame.SetWord(0, FrameCode::StoredTrim);

@@ -30,6 +30,6 @@ QCoro::Task<> StartUp::SourceAsSet(TScannerModule& module) {
 
 QCoro::Task<> StartUp::Rebuild(TScannerModule& module) {
     module.Scanner.RebuildAll();
-    module.Scanner.SendTriggerOutput();
+    module.Scanner.TriggerOutput.SendTriggerOutput();
     co_return;
 }

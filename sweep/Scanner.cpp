@@ -34,9 +34,9 @@ void TScanner::StartSweep(int item) {
     if (FSweepTimeResetPending && item == 0) FSweepStart.Restart();
     FSyncFail = false;
     if (FItemPending) ResyncLink();
-    if (ForceInternalTrigger() || FTriggerSource == TTriggerSource::Int) {
+    if (ForceInternalTrigger() || TriggerInput.TriggerSource() == TTriggerSource::Int) {
         StartItem(item);
-    } else if (FTriggerSource == TTriggerSource::Bus) {
+    } else if (TriggerInput.TriggerSource() == TTriggerSource::Bus) {
         ++FRun;  // a channel may be about to start
         SetScannerState(TScannerState::Wait);
     } else {
@@ -62,7 +62,7 @@ void TScanner::ArmExternalTrigger() {
     const uint64_t run = ++FRun;
     SetScannerState(TScannerState::Wait);
     if (run != FRun) return;
-    SendTriggerArm();
+    SendCommand(TriggerInput.ArmFrame());
     SendItem(0);
 }
 
@@ -87,7 +87,8 @@ void TScanner::SendItem(int item) {
 }
 
 void TScanner::Trigger() {
-    if (GetStandby() || ForceInternalTrigger() || FState != TScannerState::Wait || TriggerOutside()) return;
+    if (GetStandby() || ForceInternalTrigger() || FState != TScannerState::Wait || TriggerInput.TriggerOutside())
+        return;
     StartItem(0);
 }
 
@@ -266,8 +267,8 @@ void TScanner::FinishItem() {
         GuardedEvent([&] { range->FinishRangeSweep(); });
         if (run != FRun) return;
         range = RangeOfItem(FCurrentItem);
-        if (range && FTriggerOutEnable && (range->LimitPass || range->LimitFail))
-            SendTriggerOutputPulse(range->LimitPass, range->LimitFail);
+        if (range && TriggerOutput.TriggerOutEnable() && (range->LimitPass || range->LimitFail))
+            TriggerOutput.SendTriggerOutputPulse(range->LimitPass, range->LimitFail);
         // Not while a procedure measures: the adjustment would end it.
         if (range && !Borrowed() && !FModule.Wait.IsWaiting() && range->CheckFOMAutoAdjust(TickMs())) {
             StartTask(AdjustFrequencyOffset(range));

@@ -16,8 +16,11 @@
 #include "foundation/Waits.h"
 #include "instrument/Frames.h"
 #include "instrument/ScannerThreads.h"
+#include "sweep/InstrumentMemory.h"
 #include "sweep/ScanList.h"
 #include "sweep/SweepServices.h"
+#include "sweep/TriggerInput.h"
+#include "sweep/TriggerOutput.h"
 
 class TFastIni;
 class TRange;
@@ -27,16 +30,7 @@ struct TScannerModule;
 enum class TScannerState : int { Hold, Wait, Meas };
 // Single becomes Hold when its sweep has ended.
 enum class TTriggerMode : int { Hold, Single, Continuous };
-enum class TTriggerSource : int { Int, Ext, Bus, Enc };
-enum class TTriggerOutFunction : int { BSET, BSAM, ASAM, RTRG, ESWP, MEAS, PLIM };
 enum class TAnswerResult : int { ItemEnd = -1, Ignored = 0, Point = 1 };
-
-// Instrument memory with the checksum behind it. `Next` is the address that the reading reached, good or not.
-struct TCheckedBlock {
-    bool Good = false;
-    QByteArray Data;
-    uint32_t Next = 0;
-};
 
 // What a procedure sweeps while it has borrowed the engine.
 struct TSweepLoan {
@@ -68,6 +62,8 @@ public:
     void StopSweep();
     // As StopSweep, but also clears the link when nothing seems to be in flight.
     void AbortSweep();
+    // As StopSweep, but an instrument that waits for a trigger from outside goes on waiting: a start follows.
+    void InterruptSweep();
 
     TScannerState State() const noexcept { return FState; }
     QString GetStateName() const;  // "HOLD", "WAIT", "MEAS"
@@ -129,27 +125,8 @@ public:
 
     // Settings -----------------------------------------------------------------------------------------------------
 
-    TTriggerSource TriggerSource() const noexcept { return FTriggerSource; }
-    int TriggerEvent() const noexcept { return FTriggerEvent; }        // 0 a trigger per sweep, 1 per point
-    int TriggerPolarity() const noexcept { return FTriggerPolarity; }  // 0 NEG, 1 POS
-    int TriggerPosition() const noexcept { return FTriggerPosition; }  // 0 BSAM, 1 BSET
-    double TriggerDelay() const noexcept { return FTriggerDelay; }     // s
-    void SetTriggerSource(TTriggerSource source);
-    void SetPointTrigger(int event);
-    void SetExtTriggerSlope(int polarity);
-    void SetExtTriggerPosition(int position);
-    void SetExtTriggerDelay(double seconds);
-
-    bool TriggerOutEnable() const noexcept { return FTriggerOutEnable; }
-    int TriggerOutPolarity() const noexcept { return FTriggerOutPolarity; }  // 0 NEG, 1 POS
-    TTriggerOutFunction TriggerOutPosition() const noexcept { return FTriggerOutPosition; }
-    int TriggerOutPort() const noexcept { return FTriggerOutPort; }  // 0, 1: the condition of a manual pulse
-    void SetTriggerOutEnabled(bool on);
-    void SetTriggerOutPolarity(int polarity);
-    void SetTriggerOutFunction(TTriggerOutFunction function);
-    void SetTriggerOutPort(int port);
-    double GetTriggerOutPulseWidth() const noexcept;  // s, of the present function
-    void SetTriggerOutPulseWidth(double seconds);
+    TTriggerInput TriggerInput;
+    TTriggerOutput TriggerOutput;
 
     int ReferenceSource() const noexcept { return FReferenceSource; }  // 0 INT, 1 EXT
     void SetReferenceSource(int source);
@@ -160,19 +137,8 @@ public:
     bool GetStandby() const noexcept;  // only some models have one
     QCoro::Task<> SetStandby(bool on);
 
-    // The settings as remote clients name them. A text counts by its beginning, in any letter case; one that is no name
-    // throws TAbortError.
-    QString GetTriggerSourceName() const;
-    QString GetTriggerOutFunctionName() const;
-    QString GetTriggerOutPolarityName() const;
-    QString GetExtTriggerSlopeName() const;
-    QString GetExtTriggerPositionName() const;
+    // As remote clients name it, like those of TTriggerInput.
     QString GetReferenceSourceName() const;
-    void SetTriggerSourceName(const QString& name);
-    void SetTriggerOutFunctionName(const QString& name);
-    void SetTriggerOutPolarityName(const QString& name);
-    void SetExtTriggerSlopeName(const QString& name);
-    void SetExtTriggerPositionName(const QString& name);
     void SetReferenceSourceName(const QString& name);
 
     void WriteScannerSettings(TFastIni& ini) const;
@@ -197,6 +163,12 @@ public:
     // What keeps an analyzer that is attached from being used.
     TObstacle Obstacle() const noexcept { return FObstacle; }
 
+    // Null while it is closed.
+    TScannerThreads* Link() const noexcept { return FLink.get(); }
+    // Whether this is still the connection that had this number.
+    bool StillConnected(int connection) const noexcept { return FConnected && connection == FConnectionNumber; }
+    TInstrumentMemory Memory;
+
     uint32_t SerialNumber() const noexcept;  // 0 while not connected
     void SetSerialNumber(uint32_t serial);
 
@@ -206,15 +178,8 @@ public:
     void SendOverloadDetect(bool on);
     void SendSynthesizerRegister(uint32_t word);
     void SendReferenceSource();
-    void SendTriggerOutput();
-    // With the function PLIM on models that have it: a pulse for each output condition.
-    void SendTriggerOutputPulse(bool first, bool second);
     QCoro::Task<> SendHardwareInit();
     QCoro::Task<> SendAdcAdjustStep();
-
-    // Instrument memory: what came, which may be less than asked for.
-    QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count);
-    QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
 
     // What the calibration procedures do for the engine. Never null: who leaves puts back what was there before.
     TSweepServices* Services;
@@ -250,36 +215,22 @@ private:
     void CountSweepTime();
     QCoro::Task<> AdjustFrequencyOffset(TRange* range);
     QCoro::Task<> MeasurePower(TRange* range);
-    bool TriggerOutside() const noexcept {
-        return FTriggerSource == TTriggerSource::Ext || FTriggerSource == TTriggerSource::Enc;
-    }
 
     // ScanList.cpp
     TRange* RangeOfItem(int item) const noexcept;
     void EnsureItem(TScanItem& item);
     QCoro::Task<> OpenPowerMeter();
 
-    // CommandFrames.cpp
-    void SendTriggerArm();
-
     // ScannerSettings.cpp
-    void Restart();
-    void ExternalTriggerChanged();
-    void TriggerOutputChanged();
     void ApplyRfOutput();
     QCoro::Task<> SendStandby(bool on);
 
     // ScannerConnection.cpp
-    bool StillConnected(int connection) const noexcept { return FConnected && connection == FConnectionNumber; }
     QCoro::Task<> Search(bool atOnce);
     void OnThreadsConnected();
     void OnThreadsDisconnected();
     QCoro::Task<> InitializeAfterConnect();
     QCoro::Task<> SendAndWait(uint16_t opcode, std::chrono::milliseconds time);
-
-    // DeviceMemory.cpp
-    QCoro::Task<> ReadSerialNumber();
-    QCoro::Task<> ReadUsbIdentity();
 
     TScannerModule& FModule;
     TListeners FInstrumentListeners;
@@ -326,17 +277,6 @@ private:
     int FSweepTimeMethod = 0;
 
     TTriggerMode FTriggerMode = TTriggerMode::Continuous;
-    TTriggerSource FTriggerSource = TTriggerSource::Int;
-    int FTriggerEvent = 0;
-    int FTriggerPolarity = 0;
-    int FTriggerPosition = 0;
-    double FTriggerDelay = 0;
-    bool FTriggerOutEnable = false;
-    int FTriggerOutPolarity = 0;
-    TTriggerOutFunction FTriggerOutPosition = TTriggerOutFunction::BSET;
-    int FTriggerOutPort = 0;
-    double FTriggerOutPulseWidth = 1e-6;
-    double FPlimDuration = 1e-3;
     int FReferenceSource = 0;
     bool FDisableRFOut = false;
     bool FOverloadDetect = false;

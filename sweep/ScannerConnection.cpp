@@ -26,7 +26,13 @@ TFamilyDriver& TScannerModule::Driver() const noexcept {
     return *Drivers[static_cast<size_t>(Instrument.Device.Kind())];
 }
 
-TScanner::TScanner(TScannerModule& module) : TFContainer(false), Services(&NoServices), FModule(module) {
+TScanner::TScanner(TScannerModule& module)
+    : TFContainer(false),
+      TriggerInput(module),
+      TriggerOutput(module),
+      Memory(module),
+      Services(&NoServices),
+      FModule(module) {
     TInstrument& instrument = module.Instrument;
     FInstrumentListeners += instrument.Device.OnConnectWanted.Listen([this] {
         CloseLink();  // and with it a search by the old settings
@@ -106,8 +112,8 @@ void TScanner::OnThreadsDisconnected() {
 QCoro::Task<> TScanner::InitializeAfterConnect() {
     std::vector<TFamilyDriver::TStep> steps = {
         [](TScannerModule& module) { return module.Scanner.SendStandby(false); },
-        [](TScannerModule& module) { return module.Scanner.ReadSerialNumber(); },
-        [](TScannerModule& module) { return module.Scanner.ReadUsbIdentity(); },
+        [](TScannerModule& module) { return module.Scanner.Memory.ReadSerialNumber(); },
+        [](TScannerModule& module) { return module.Scanner.Memory.ReadUsbIdentity(); },
     };
     const std::span<const TFamilyDriver::TStep> others = FModule.Driver().StartUpSteps();
     steps.insert(steps.end(), others.begin(), others.end());

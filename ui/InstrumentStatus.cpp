@@ -69,7 +69,7 @@ void TInstrumentStatus::ShowSettings() {
     if (!scanner.DisplaySweepTime()) bar.HidePanel(*bar.bSweepTime);
 
     const auto trigger = [&] {
-        switch (scanner.TriggerSource()) {
+        switch (scanner.TriggerInput.TriggerSource()) {
             case TTriggerSource::Ext:
                 return QStringLiteral("Ext");
             case TTriggerSource::Bus:

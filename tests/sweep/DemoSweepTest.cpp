@@ -157,7 +157,7 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
     for (const TTriggerSource source :
          {TTriggerSource::Bus, TTriggerSource::Ext, TTriggerSource::Enc, TTriggerSource::Int}) {
         SCOPED_TRACE(static_cast<int>(source));
-        scanner.SetTriggerSource(source);
+        scanner.TriggerInput.SetTriggerSource(source);
         scanner.StopSweep();
         range.RebuildPoints();
         int sweeps = 0;
@@ -183,12 +183,12 @@ TEST_F(DemoSweep, WaitsForTheBusAlthoughAChannelWasAboutToStart) {
     scanner.RebuildScanList();
     // The change comes between the end of the first channel and the frames of the second.
     const TListener onSweepDone =
-        first.OnSweepDone.Listen([&] { CallOnMain([&] { scanner.SetTriggerSource(TTriggerSource::Bus); }); });
-    scanner.SetTriggerSource(TTriggerSource::Ext);
-    ASSERT_TRUE(WaitUntil([&] { return scanner.TriggerSource() == TTriggerSource::Bus; }));
+        first.OnSweepDone.Listen([&] { CallOnMain([&] { scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus); }); });
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    ASSERT_TRUE(WaitUntil([&] { return scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus; }));
     EXPECT_FALSE(WaitUntil([&] { return scanner.State() != TScannerState::Wait; }, 100));
     scanner.StopSweep();
-    scanner.SetTriggerSource(TTriggerSource::Int);
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
 }
 
 TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QtEndian>
+#include <functional>
 #include <string>
 
 #include "foundation/Errors.h"
@@ -107,54 +108,62 @@ TEST_F(Scanner, DropsAnswersThatBelongToNoPoint) {
 }
 
 TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
+    struct TSetting {
+        std::function<void(const QString&)> Set;
+        std::function<QString()> Get;
+    };
+    const auto setting = [](auto& object, auto set, auto get) {
+        return TSetting{std::bind_front(set, &object), std::bind_front(get, &object)};
+    };
+    const TSetting source =
+        setting(Scan.TriggerInput, &TTriggerInput::SetTriggerSourceName, &TTriggerInput::GetTriggerSourceName);
+    const TSetting slope =
+        setting(Scan.TriggerInput, &TTriggerInput::SetExtTriggerSlopeName, &TTriggerInput::GetExtTriggerSlopeName);
+    const TSetting position = setting(Scan.TriggerInput, &TTriggerInput::SetExtTriggerPositionName,
+                                      &TTriggerInput::GetExtTriggerPositionName);
+    const TSetting function = setting(Scan.TriggerOutput, &TTriggerOutput::SetTriggerOutFunctionName,
+                                      &TTriggerOutput::GetTriggerOutFunctionName);
+    const TSetting polarity = setting(Scan.TriggerOutput, &TTriggerOutput::SetTriggerOutPolarityName,
+                                      &TTriggerOutput::GetTriggerOutPolarityName);
+    const TSetting reference = setting(Scan, &TScanner::SetReferenceSourceName, &TScanner::GetReferenceSourceName);
     struct TCase {
-        void (TScanner::*Set)(const QString&);
-        QString (TScanner::*Get)() const;
+        const TSetting& Setting;
         const char* Text;
         const char* Name;  // null: refused
         int Error;
     };
     const TCase cases[] = {
-        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "external", "EXT", 0},
-        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "Bus", "BUS", 0},
-        {&TScanner::SetTriggerSourceName, &TScanner::GetTriggerSourceName, "MAN", nullptr, 205},
-        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "bsam", "BSAM", 0},
-        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "PLIMIT", "PLIM", 0},
-        {&TScanner::SetTriggerOutFunctionName, &TScanner::GetTriggerOutFunctionName, "X", nullptr, 253},
-        {&TScanner::SetTriggerOutPolarityName, &TScanner::GetTriggerOutPolarityName, "POSitive", "POS", 0},
-        {&TScanner::SetTriggerOutPolarityName, &TScanner::GetTriggerOutPolarityName, "", nullptr, 205},
-        {&TScanner::SetExtTriggerSlopeName, &TScanner::GetExtTriggerSlopeName, "pos", "POS", 0},
-        {&TScanner::SetExtTriggerPositionName, &TScanner::GetExtTriggerPositionName, "BSET", "BSET", 0},
-        {&TScanner::SetExtTriggerPositionName, &TScanner::GetExtTriggerPositionName, "NEG", nullptr, 253},
-        {&TScanner::SetReferenceSourceName, &TScanner::GetReferenceSourceName, "EXTernal", "EXT", 0},
-        {&TScanner::SetReferenceSourceName, &TScanner::GetReferenceSourceName, "EX", nullptr, 224},
+        {source, "external", "EXT", 0},   {source, "Bus", "BUS", 0},       {source, "MAN", nullptr, 205},
+        {function, "bsam", "BSAM", 0},    {function, "PLIMIT", "PLIM", 0}, {function, "X", nullptr, 253},
+        {polarity, "POSitive", "POS", 0}, {polarity, "", nullptr, 205},    {slope, "pos", "POS", 0},
+        {position, "BSET", "BSET", 0},    {position, "NEG", nullptr, 253}, {reference, "EXTernal", "EXT", 0},
+        {reference, "EX", nullptr, 224},
     };
-    TScanner& scanner = Scan;  // GCC 12 loses `this` when it checks calls of member pointers
     for (const TCase& c : cases) {
         SCOPED_TRACE(c.Text);
-        const QString before = (scanner.*c.Get)();
-        EXPECT_EQ(ErrorOf([&] { (scanner.*c.Set)(QString::fromLatin1(c.Text)); }), c.Error);
-        EXPECT_EQ((scanner.*c.Get)(), c.Name ? QString::fromLatin1(c.Name) : before);
+        const QString before = c.Setting.Get();
+        EXPECT_EQ(ErrorOf([&] { c.Setting.Set(QString::fromLatin1(c.Text)); }), c.Error);
+        EXPECT_EQ(c.Setting.Get(), c.Name ? QString::fromLatin1(c.Name) : before);
     }
 }
 
 TEST_F(Scanner, RoundsTimes) {
     const std::pair<double, double> delays[] = {{0.12345678, 0.1234568}, {-1, 0}, {250, 100}};
     for (const auto& [set, stored] : delays) {
-        Scan.SetExtTriggerDelay(set);
-        EXPECT_NEAR(Scan.TriggerDelay(), stored, 1e-12);
+        Scan.TriggerInput.SetExtTriggerDelay(set);
+        EXPECT_NEAR(Scan.TriggerInput.TriggerDelay(), stored, 1e-12);
     }
     const int changes = Changes;
-    Scan.SetExtTriggerDelay(100);
+    Scan.TriggerInput.SetExtTriggerDelay(100);
     EXPECT_EQ(Changes, changes);
 
     const std::pair<double, double> widths[] = {{0, 1e-7}, {2, 1}, {1.23456e-6, 1.2e-6}};
     for (const auto& [set, stored] : widths) {
-        Scan.SetTriggerOutPulseWidth(set);
-        EXPECT_NEAR(Scan.GetTriggerOutPulseWidth(), stored, 1e-15);
+        Scan.TriggerOutput.SetTriggerOutPulseWidth(set);
+        EXPECT_NEAR(Scan.TriggerOutput.GetTriggerOutPulseWidth(), stored, 1e-15);
     }
-    Scan.SetTriggerOutFunction(TTriggerOutFunction::PLIM);
-    EXPECT_EQ(Scan.GetTriggerOutPulseWidth(), 1e-3);
+    Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::PLIM);
+    EXPECT_EQ(Scan.TriggerOutput.GetTriggerOutPulseWidth(), 1e-3);
 }
 
 TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
@@ -164,14 +173,14 @@ TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
     EXPECT_TRUE(empty.ReadSections().isEmpty());
 
     Scan.SetTriggerMode(TTriggerMode::Single);
-    Scan.SetTriggerSource(TTriggerSource::Ext);
-    Scan.SetPointTrigger(1);
-    Scan.SetExtTriggerSlope(1);
-    Scan.SetExtTriggerPosition(1);
-    Scan.SetExtTriggerDelay(0.25);
-    Scan.SetTriggerOutEnabled(true);
-    Scan.SetTriggerOutPolarity(1);
-    Scan.SetTriggerOutFunction(TTriggerOutFunction::RTRG);
+    Scan.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    Scan.TriggerInput.SetPointTrigger(1);
+    Scan.TriggerInput.SetExtTriggerSlope(1);
+    Scan.TriggerInput.SetExtTriggerPosition(1);
+    Scan.TriggerInput.SetExtTriggerDelay(0.25);
+    Scan.TriggerOutput.SetTriggerOutEnabled(true);
+    Scan.TriggerOutput.SetTriggerOutPolarity(1);
+    Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::RTRG);
     Scan.SetReferenceSource(1);
     Scan.SetDisplaySweepTime(true);
     Scan.SetSweepTimeMethod(1);
@@ -201,7 +210,7 @@ TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
     damaged.WriteInteger(QStringLiteral("ScannerModule"), QStringLiteral("TriggerMode"), -1);
     damaged.WriteFloat(QStringLiteral("ScannerModule"), QStringLiteral("TriggerDelay"), 1e9);
     other.Scanner.ReadScannerSettings(damaged);
-    EXPECT_EQ(other.Scanner.TriggerSource(), TTriggerSource::Int);
+    EXPECT_EQ(other.Scanner.TriggerInput.TriggerSource(), TTriggerSource::Int);
     EXPECT_EQ(other.Scanner.TriggerMode(), TTriggerMode::Continuous);
-    EXPECT_EQ(other.Scanner.TriggerDelay(), 100);
+    EXPECT_EQ(other.Scanner.TriggerInput.TriggerDelay(), 100);
 }

@@ -105,15 +105,15 @@ TEST_F(SimulatedSweep, MeasuresWhenTheTriggerComes) {
     int measured = 0;
     range.OnPointDone.Set([&] { ++measured; });
     for (const int pulses : {1, 5}) {
-        scan.SetPointTrigger(pulses > 1);
-        scan.SetTriggerSource(TTriggerSource::Ext);
+        scan.TriggerInput.SetPointTrigger(pulses > 1);
+        scan.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
         measured = 0;
         for (int i = 0; i < pulses; ++i) {
             ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger() && measured == i; }));
             Analyzer.Trigger();
         }
         EXPECT_TRUE(WaitUntil([&] { return measured == 5 && scan.State() == TScannerState::Hold; }));
-        scan.SetTriggerSource(TTriggerSource::Int);
+        scan.TriggerInput.SetTriggerSource(TTriggerSource::Int);
         ASSERT_TRUE(WaitUntil([&] { return scan.State() == TScannerState::Hold; }));
     }
 }

@@ -86,11 +86,11 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
         {[&] { Scan.SetReferenceSource(1); }, {"f5ff0100"}},
         {[&] { Scan.Borrow(loan); }, {"f5ff0000"}},
         {[&] { Scan.Return(loan); }, {"f5ff0100"}},
-        {[&] { Scan.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
-        {[&] { Scan.SetTriggerOutFunction(TTriggerOutFunction::RTRG); }, {"f7ff0100 03000a00 00000100 03000a00"}},
-        {[&] { Scan.SetTriggerOutPulseWidth(0.5); }, {"f7ff0100 0300404b 4c000100 0300404b 4c000000"}},
-        {[&] { Scan.SendTriggerOutputPulse(true, true); }, {}},  // not on this model
-        {[&] { Scan.SetTriggerOutPort(1); }, {}},
+        {[&] { Scan.TriggerOutput.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
+        {[&] { Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::RTRG); }, {"f7ff0100 03000a00 00000100 03000a00"}},
+        {[&] { Scan.TriggerOutput.SetTriggerOutPulseWidth(0.5); }, {"f7ff0100 0300404b 4c000100 0300404b 4c000000"}},
+        {[&] { Scan.TriggerOutput.SendTriggerOutputPulse(true, true); }, {}},  // not on this model
+        {[&] { Scan.TriggerOutput.SetTriggerOutPort(1); }, {}},
     };
     Sent([] {});  // the start-up
     for (const auto& [action, frames] : commands) EXPECT_EQ(Sent(action), frames);
@@ -101,14 +101,14 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     const std::vector<std::string> sweep = {ControlWords, Receiver, First, Second, Third, AsEnd(Third)};
     Scan.RebuildScanList();
     EXPECT_EQ(Sent([&] { Scan.StartSweep(0); }), sweep);
-    Scan.SetPointTrigger(1);
-    Scan.SetExtTriggerSlope(1);
-    Scan.SetExtTriggerPosition(1);
-    Scan.SetExtTriggerDelay(0.1);
+    Scan.TriggerInput.SetPointTrigger(1);
+    Scan.TriggerInput.SetExtTriggerSlope(1);
+    Scan.TriggerInput.SetExtTriggerPosition(1);
+    Scan.TriggerInput.SetExtTriggerDelay(0.1);
     std::vector<std::string> armed = {"f3ff0101 01004042 0f000000"};
     armed.insert(armed.end(), sweep.begin(), sweep.end());
-    EXPECT_EQ(Sent([&] { Scan.SetTriggerSource(TTriggerSource::Ext); }), armed);
-    EXPECT_EQ(Sent([&] { Scan.SetTriggerSource(TTriggerSource::Bus); }), std::vector<std::string>());
+    EXPECT_EQ(Sent([&] { Scan.TriggerInput.SetTriggerSource(TTriggerSource::Ext); }), armed);
+    EXPECT_EQ(Sent([&] { Scan.TriggerInput.SetTriggerSource(TTriggerSource::Bus); }), std::vector<std::string>());
     EXPECT_EQ(Sent([&] { Scan.Trigger(); }), sweep);
 }
 
@@ -157,7 +157,7 @@ TEST_F(UsbSweep, ASearchThatIsUnderWayMindsANewSerialNumber) {
 TEST_F(UsbSweep, ComesBackAfterAFailedTransfer) {
     ASSERT_TRUE(Engine.Connect());
     Server.Device().OnVendorRequest([](const TFakeUsbDevice::TVendorRequest&) { return std::nullopt; });
-    EXPECT_TRUE(RunTask(Scan.ReadDeviceMemory(0, 4)).isEmpty());
+    EXPECT_TRUE(RunTask(Scan.Memory.ReadDeviceMemory(0, 4)).isEmpty());
     EXPECT_FALSE(Scan.Connected());
     Server.Device().OnVendorRequest({});
     EXPECT_TRUE(WaitUntil([&] { return Scan.Ready(); }));
@@ -172,7 +172,7 @@ TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
     Server.Device().SetMemory(0x1FF00, data + sum);
     Server.Device().TakeVendorRequests();
 
-    TCheckedBlock block = RunTask(Scan.ReadDeviceMemoryChecked(0x1FF00, 2500));
+    TCheckedBlock block = RunTask(Scan.Memory.ReadDeviceMemoryChecked(0x1FF00, 2500));
     EXPECT_TRUE(block.Good);
     EXPECT_EQ(block.Data, data);
     EXPECT_EQ(block.Next, 0x1FF00u + 2504);
@@ -181,10 +181,10 @@ TEST_F(UsbSweep, ReadsMemoryWithItsChecksum) {
     EXPECT_THAT(lengths, ElementsAre(1024, 1024, 452, 4));
 
     Server.Device().SetMemory(0x1FF00, "x");
-    block = RunTask(Scan.ReadDeviceMemoryChecked(0x1FF00, 2500));
+    block = RunTask(Scan.Memory.ReadDeviceMemoryChecked(0x1FF00, 2500));
     EXPECT_FALSE(block.Good);
     EXPECT_EQ(block.Next, 0x1FF00u + 2504);
-    EXPECT_FALSE(RunTask(Scan.ReadDeviceMemoryChecked(0, 0)).Good);
+    EXPECT_FALSE(RunTask(Scan.Memory.ReadDeviceMemoryChecked(0, 0)).Good);
 }
 
 TEST_F(UsbSweep, StartsUpAnewAfterALossInItsMiddle) {

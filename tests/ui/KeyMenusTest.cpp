@@ -125,7 +125,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
          u"499.0000 MHz"_s},
         {u"btPeakExcursion"_s, u"6"_s, [&] { return program.Markers().GetActiveMarker()->PeakExcursion(); }, 6,
          u"6.0000 dB"_s},
-        {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerDelay(); }, 0.005,
+        {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerInput.TriggerDelay(); }, 0.005,
          u"5 ms"_s},
         {u"btFontSize"_s, u"12"_s, [&] { return program.Main.ViewProperties.FontSize(); }, 12, u"12"_s},
     };
@@ -155,7 +155,7 @@ TEST(KeyMenus, KeysWorkTheModel) {
         {{u"bbIFBW/300 Hz"_s}, [&] { return program.Range().CommonIFBW; }, 300},
         {{u"btRFOut"_s}, [&] { return scanner.DisableRFOut(); }, 1},
         {{u"btHold"_s}, [&] { return double(scanner.TriggerMode()); }, double(TTriggerMode::Hold)},
-        {{u"btBus"_s}, [&] { return double(scanner.TriggerSource()); }, double(TTriggerSource::Bus)},
+        {{u"btBus"_s}, [&] { return double(scanner.TriggerInput.TriggerSource()); }, double(TTriggerSource::Bus)},
         {{u"btAverEnabled"_s}, [&] { return program.Range().AverageEnabled; }, 1},
 
         {{u"btAddTrace"_s}, [&] { return double(trace().Settings().MeasMode); }, double(TMeasMode::S21)},

@@ -22,7 +22,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     program.Range.SetPoints(51);
     TMeasureList& traces = program.Channels.ActiveTraceList();
     traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::SMIT);
-    scanner.SetTriggerSource(TTriggerSource::Bus);
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus);
     program.Main.ViewProperties.Flags.FixedGrid = true;
     program.Module.Switches.UserCorrectionDisabled = true;
     files.SetSaveType(TSaveType::State);
@@ -32,7 +32,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     RunTask(files.Preset());
     EXPECT_EQ(program.Channels.ChannelCount(), 1);
     EXPECT_EQ(program.Range.PointCount(), 201);
-    EXPECT_EQ(scanner.TriggerSource(), TTriggerSource::Int);
+    EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Int);
     EXPECT_EQ(files.SaveType(), TSaveType::Cal);
     EXPECT_FALSE(program.Main.ViewProperties.Flags.FixedGrid || program.Module.Switches.UserCorrectionDisabled);
 
@@ -43,7 +43,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_EQ(program.Range.PointCount(), 51);
     EXPECT_EQ(traces.Count(), 2);
     EXPECT_EQ(traces.Active().Settings().TraceFormat, TTraceFormat::SMIT);
-    EXPECT_EQ(scanner.TriggerSource(), TTriggerSource::Bus);
+    EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Bus);
     EXPECT_EQ(files.SaveType(), TSaveType::State);
     EXPECT_TRUE(program.Main.ViewProperties.Flags.FixedGrid && program.Module.Switches.UserCorrectionDisabled);
 }

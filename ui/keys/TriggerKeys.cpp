@@ -15,31 +15,38 @@ void AddTriggerKeys(TMainModule& main) {
         scanner.SetTriggerMode(static_cast<TTriggerMode>(key->Tag()));
     });
     HandleChoice(keys, u"btTriggerSourceClick"_s,
-                 [&scanner](int tag) { scanner.SetTriggerSource(static_cast<TTriggerSource>(tag)); });
+                 [&scanner](int tag) { scanner.TriggerInput.SetTriggerSource(static_cast<TTriggerSource>(tag)); });
 
-    HandleChoice(keys, u"btExtTrigEventClick"_s, [&scanner](int tag) { scanner.SetPointTrigger(tag); });
-    HandleChoice(keys, u"btExtTrigInpPosClick"_s, [&scanner](int tag) { scanner.SetExtTriggerPosition(tag); });
-    keys.HandleClick(u"btExtTrigPolarClick"_s,
-                     [&scanner](auto*) { scanner.SetExtTriggerSlope(scanner.TriggerPolarity() == 1 ? 0 : 1); });
+    HandleChoice(keys, u"btExtTrigEventClick"_s, [&scanner](int tag) { scanner.TriggerInput.SetPointTrigger(tag); });
+    HandleChoice(keys, u"btExtTrigInpPosClick"_s,
+                 [&scanner](int tag) { scanner.TriggerInput.SetExtTriggerPosition(tag); });
+    keys.HandleClick(u"btExtTrigPolarClick"_s, [&scanner](auto*) {
+        scanner.TriggerInput.SetExtTriggerSlope(scanner.TriggerInput.TriggerPolarity() == 1 ? 0 : 1);
+    });
     HandleValue(
-        keys, u"btExtTrigInputDelay"_s, [&scanner] { return scanner.TriggerDelay(); },
-        [&scanner](double x) { scanner.SetExtTriggerDelay(x); },
+        keys, u"btExtTrigInputDelay"_s, [&scanner] { return scanner.TriggerInput.TriggerDelay(); },
+        [&scanner](double x) { scanner.TriggerInput.SetExtTriggerDelay(x); },
         [](double& x, int rate) { x = StepValue(x, rate, 1e-7); });
 
-    keys.HandleClick(u"btTriggerOutputONClick"_s,
-                     [&scanner](auto*) { scanner.SetTriggerOutEnabled(!scanner.TriggerOutEnable()); });
-    keys.HandleClick(u"btTrigOutPolarityClick"_s,
-                     [&scanner](auto*) { scanner.SetTriggerOutPolarity(scanner.TriggerOutPolarity() == 1 ? 0 : 1); });
-    HandleChoice(keys, u"btTriggerFunctionClick"_s,
-                 [&scanner](int tag) { scanner.SetTriggerOutFunction(static_cast<TTriggerOutFunction>(tag)); });
-    keys.HandleClick(u"btTrigOutImmediateClick"_s, [&scanner](auto*) {
-        scanner.SendTriggerOutputPulse(scanner.TriggerOutPort() == 0, scanner.TriggerOutPort() == 1);
+    keys.HandleClick(u"btTriggerOutputONClick"_s, [&scanner](auto*) {
+        scanner.TriggerOutput.SetTriggerOutEnabled(!scanner.TriggerOutput.TriggerOutEnable());
     });
-    keys.HandleClick(u"btTrigOutPortClick"_s,
-                     [&scanner](auto*) { scanner.SetTriggerOutPort(scanner.TriggerOutPort() == 0 ? 1 : 0); });
+    keys.HandleClick(u"btTrigOutPolarityClick"_s, [&scanner](auto*) {
+        scanner.TriggerOutput.SetTriggerOutPolarity(scanner.TriggerOutput.TriggerOutPolarity() == 1 ? 0 : 1);
+    });
+    HandleChoice(keys, u"btTriggerFunctionClick"_s, [&scanner](int tag) {
+        scanner.TriggerOutput.SetTriggerOutFunction(static_cast<TTriggerOutFunction>(tag));
+    });
+    keys.HandleClick(u"btTrigOutImmediateClick"_s, [&scanner](auto*) {
+        scanner.TriggerOutput.SendTriggerOutputPulse(scanner.TriggerOutput.TriggerOutPort() == 0,
+                                                     scanner.TriggerOutput.TriggerOutPort() == 1);
+    });
+    keys.HandleClick(u"btTrigOutPortClick"_s, [&scanner](auto*) {
+        scanner.TriggerOutput.SetTriggerOutPort(scanner.TriggerOutput.TriggerOutPort() == 0 ? 1 : 0);
+    });
     HandleValue(
-        keys, u"btTriggerPulseWidth"_s, [&scanner] { return scanner.GetTriggerOutPulseWidth(); },
-        [&scanner](double x) { scanner.SetTriggerOutPulseWidth(x); },
+        keys, u"btTriggerPulseWidth"_s, [&scanner] { return scanner.TriggerOutput.GetTriggerOutPulseWidth(); },
+        [&scanner](double x) { scanner.TriggerOutput.SetTriggerOutPulseWidth(x); },
         [](double& x, int rate) { x = StepValue(x, rate, 5e-6); });
 
     main.KeyRefresh.AddScannerSection(2, [&keys, &scanner] {
@@ -48,17 +55,17 @@ void AddTriggerKeys(TMainModule& main) {
             return TranslateText(polarity == 1 ? u"Positive Edge"_s : u"Negative Edge"_s);
         };
         show.Choice(scanner.TriggerMode(), {u"bbTrigger"_s});
-        show.Choice(scanner.TriggerSource(), {u"bbTriggerSource"_s});
+        show.Choice(scanner.TriggerInput.TriggerSource(), {u"bbTriggerSource"_s});
 
-        show.Choice(scanner.TriggerEvent(), {u"bbTriggerEvent"_s});
-        show.Choice(scanner.TriggerPosition(), {u"bbExtTrigInputPosition"_s});
-        show.Text(u"btExtTrigPolar"_s, edge(scanner.TriggerPolarity()));
-        show.Text(u"btExtTrigInputDelay"_s, TimeText(scanner.TriggerDelay()));
+        show.Choice(scanner.TriggerInput.TriggerEvent(), {u"bbTriggerEvent"_s});
+        show.Choice(scanner.TriggerInput.TriggerPosition(), {u"bbExtTrigInputPosition"_s});
+        show.Text(u"btExtTrigPolar"_s, edge(scanner.TriggerInput.TriggerPolarity()));
+        show.Text(u"btExtTrigInputDelay"_s, TimeText(scanner.TriggerInput.TriggerDelay()));
 
-        show.OnOff(u"btTriggerOutputON"_s, scanner.TriggerOutEnable());
-        show.Text(u"btTrigOutPolarity"_s, edge(scanner.TriggerOutPolarity()));
-        show.Choice(scanner.TriggerOutPosition(), {u"bbTrigOutFunction"_s});
-        show.Text(u"btTrigOutPort"_s, QString::number(scanner.TriggerOutPort() + 1));
-        show.Text(u"btTriggerPulseWidth"_s, TimeText(scanner.GetTriggerOutPulseWidth()));
+        show.OnOff(u"btTriggerOutputON"_s, scanner.TriggerOutput.TriggerOutEnable());
+        show.Text(u"btTrigOutPolarity"_s, edge(scanner.TriggerOutput.TriggerOutPolarity()));
+        show.Choice(scanner.TriggerOutput.TriggerOutPosition(), {u"bbTrigOutFunction"_s});
+        show.Text(u"btTrigOutPort"_s, QString::number(scanner.TriggerOutput.TriggerOutPort() + 1));
+        show.Text(u"btTriggerPulseWidth"_s, TimeText(scanner.TriggerOutput.GetTriggerOutPulseWidth()));
     });
 }

@@ -106,8 +106,8 @@ TEST_F(Frame, EveryWayOutPutsEverythingBack) {
          }},
         {"other trigger",
          [&] {
-             Scanner.SetTriggerSource(TTriggerSource::Ext);
-             Scanner.SetTriggerSource(TTriggerSource::Int);
+             Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+             Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
              Model.Module.Wait.Cancel();
          }},
         {"lost link",

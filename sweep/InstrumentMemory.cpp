@@ -1,3 +1,5 @@
+#include "sweep/InstrumentMemory.h"
+
 #include <algorithm>
 
 #include "foundation/ByteBlocks.h"
@@ -16,17 +18,17 @@ bool IsLetterOrDigit(char c) noexcept {
 
 }  // namespace
 
-QCoro::Task<QByteArray> TScanner::ReadDeviceMemory(uint32_t address, int count) {
-    if (!FConnected) co_return QByteArray();
+QCoro::Task<QByteArray> TInstrumentMemory::ReadDeviceMemory(uint32_t address, int count) {
+    if (!FModule.Scanner.Connected()) co_return QByteArray();
     const int length = std::clamp(count, 0, 0xFFFF);
-    const QByteArray data = co_await FLink->VendorRead(ReadMemoryRequest, static_cast<uint16_t>(address),
-                                                       static_cast<uint16_t>(address >> 16), length);
+    const QByteArray data = co_await FModule.Scanner.Link()->VendorRead(
+        ReadMemoryRequest, static_cast<uint16_t>(address), static_cast<uint16_t>(address >> 16), length);
     co_return data.left(length);
 }
 
-QCoro::Task<TCheckedBlock> TScanner::ReadDeviceMemoryChecked(uint32_t address, int count) {
+QCoro::Task<TCheckedBlock> TInstrumentMemory::ReadDeviceMemoryChecked(uint32_t address, int count) {
     TCheckedBlock block{false, {}, address};
-    if (!FConnected || count <= 0) co_return block;
+    if (!FModule.Scanner.Connected() || count <= 0) co_return block;
     while (block.Data.size() < count) {
         const int chunk = std::min(count - static_cast<int>(block.Data.size()), ChunkSize);
         const QByteArray data = co_await ReadDeviceMemory(block.Next, chunk);
@@ -40,41 +42,31 @@ QCoro::Task<TCheckedBlock> TScanner::ReadDeviceMemoryChecked(uint32_t address, i
     co_return block;
 }
 
-uint32_t TScanner::SerialNumber() const noexcept {
-    return FModule.Instrument.Device.ConnectedSerial.value_or(0);
-}
-
-void TScanner::SetSerialNumber(uint32_t serial) {
-    TDevice& device = FModule.Instrument.Device;
-    if (!FConnected || device.Facts().HeaderSize == 0) return;
-    device.ConnectedSerial = std::min(serial, 99999999u);
-    OnChange();
-}
-
-QCoro::Task<> TScanner::ReadSerialNumber() {
+QCoro::Task<> TInstrumentMemory::ReadSerialNumber() {
     TDevice& device = FModule.Instrument.Device;
     if (device.DemoMode()) {
         device.ConnectedSerial = device.AnalyzerSerial();
         co_return;
     }
-    const int connection = FConnectionNumber;
+    const int connection = FModule.Scanner.ConnectionNumber();
     const TModelFacts& facts = device.Facts();
     if (facts.HeaderSize > 0) {
         const QByteArray header = co_await ReadDeviceMemory(facts.SerialAddress, facts.HeaderSize);
-        if (StillConnected(connection) && header.size() == facts.HeaderSize && header[0] == 0x55)
+        if (FModule.Scanner.StillConnected(connection) && header.size() == facts.HeaderSize && header[0] == 0x55)
             device.ConnectedSerial = NumberAt<uint32_t>(header, 1);
         co_return;
     }
     const QByteArray text = co_await ReadDeviceMemory(facts.SerialAddress, 8);
-    if (!StillConnected(connection) || text.size() != 8 || !std::ranges::all_of(text, IsLetterOrDigit)) co_return;
+    if (!FModule.Scanner.StillConnected(connection) || text.size() != 8 || !std::ranges::all_of(text, IsLetterOrDigit))
+        co_return;
     const auto end = std::ranges::find_if(text, [](char c) { return c < '0' || c > '9'; });
     if (end != text.begin()) device.ConnectedSerial = text.left(end - text.begin()).toUInt();
 }
 
-QCoro::Task<> TScanner::ReadUsbIdentity() {
-    if (!FConnected) co_return;
+QCoro::Task<> TInstrumentMemory::ReadUsbIdentity() {
+    if (!FModule.Scanner.Connected()) co_return;
     TDevice& device = FModule.Instrument.Device;
-    const TUsbIds ids = FLink->DeviceUsbIds();
+    const TUsbIds ids = FModule.Scanner.Link()->DeviceUsbIds();
     const auto apply = [&device](uint16_t vendor, uint16_t product, uint16_t release) {
         device.SetAlternateVendorId(vendor == AlternateVendorId);
         device.SetProductIdBit15((product & 0x8000) != 0);
@@ -83,9 +75,10 @@ QCoro::Task<> TScanner::ReadUsbIdentity() {
     apply(ids.VendorId, ids.ProductId, KnownDevices[static_cast<size_t>(device.ModelIndex())].RunningRelease);
     if (!device.Facts().StoredIdentity) co_return;
 
-    const int connection = FConnectionNumber;
+    const int connection = FModule.Scanner.ConnectionNumber();
     const QByteArray block = co_await ReadDeviceMemory(0xFDFC0, 64);
-    if (!StillConnected(connection) || block.size() != 64 || NumberAt<uint32_t>(block, 60) != Crc32(block.first(60)))
+    if (!FModule.Scanner.StillConnected(connection) || block.size() != 64 ||
+        NumberAt<uint32_t>(block, 60) != Crc32(block.first(60)))
         co_return;
     apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6), NumberAt<uint16_t>(block, 16));
 }

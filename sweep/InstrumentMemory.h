@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QByteArray>
+#include <QCoroTask>
+#include <cstdint>
+
+struct TScannerModule;
+
+// Instrument memory with the checksum behind it. `Next` is the address that the reading reached, good or not.
+struct TCheckedBlock {
+    bool Good = false;
+    QByteArray Data;
+    uint32_t Next = 0;
+};
+
+// The memory of the connected instrument, with its factory data and its identity.
+class TInstrumentMemory {
+public:
+    explicit TInstrumentMemory(TScannerModule& module) noexcept : FModule(module) {}
+
+    // What came, which may be less than asked for; nothing while not connected.
+    QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count);
+    QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
+
+    // Steps of the start-up: into TDevice.
+    QCoro::Task<> ReadSerialNumber();
+    QCoro::Task<> ReadUsbIdentity();
+
+private:
+    TScannerModule& FModule;
+};

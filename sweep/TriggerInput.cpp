@@ -1,0 +1,127 @@
+#include "sweep/TriggerInput.h"
+
+#include <cmath>
+#include <utility>
+
+#include "foundation/TextConversions.h"
+#include "sweep/CommandFrames.h"
+#include "sweep/ScannerModule.h"
+#include "sweep/SettingKeys.h"
+
+namespace {
+
+// In the order in which texts are compared.
+constexpr TKeyword<TTriggerSource> TriggerSourceNames[] = {{"INT"_L1, TTriggerSource::Int},
+                                                           {"EXT"_L1, TTriggerSource::Ext},
+                                                           {"BUS"_L1, TTriggerSource::Bus},
+                                                           {"ENC"_L1, TTriggerSource::Enc}};
+constexpr TKeyword<int> PositionNames[] = {{"BSAM"_L1, 0}, {"BSET"_L1, 1}};
+
+double RoundTriggerDelay(double seconds) noexcept {
+    return std::floor(Limit(seconds, 0.0, 100.0) * 1e7 + 0.5) * 1e-7;
+}
+
+}  // namespace
+
+void TTriggerInput::Restart() {
+    FModule.Scanner.StopSweep();
+    FModule.Scanner.StartSweep(0);
+}
+
+void TTriggerInput::SetTriggerSource(TTriggerSource source) {
+    if (source == FTriggerSource) return;
+    const TTriggerSource old = FTriggerSource;
+    FModule.Scanner.InterruptSweep();
+    FTriggerSource = source;
+    if (old == TTriggerSource::Enc) {
+        // What the encoder wants is of no use to the other sources.
+        FTriggerPolarity = 1;
+        FTriggerEvent = 0;
+        FTriggerPosition = 0;
+        FTriggerDelay = 0;
+    }
+    FModule.Scanner.StartSweep(0);
+    FModule.Scanner.OnChange();
+}
+
+void TTriggerInput::SetPointTrigger(int event) {
+    if (std::exchange(FTriggerEvent, event) == event) return;
+    FModule.Scanner.OnChange();
+    if (FModule.Scanner.TriggerMode() != TTriggerMode::Hold) Restart();
+}
+
+void TTriggerInput::ExternalTriggerChanged() {
+    FModule.Scanner.OnChange();
+    if (FTriggerSource == TTriggerSource::Ext) Restart();
+}
+
+void TTriggerInput::SetExtTriggerSlope(int polarity) {
+    if (std::exchange(FTriggerPolarity, polarity) != polarity) ExternalTriggerChanged();
+}
+
+void TTriggerInput::SetExtTriggerPosition(int position) {
+    if (std::exchange(FTriggerPosition, position) != position) ExternalTriggerChanged();
+}
+
+void TTriggerInput::SetExtTriggerDelay(double seconds) {
+    const double delay = RoundTriggerDelay(seconds);
+    if (std::exchange(FTriggerDelay, delay) != delay) ExternalTriggerChanged();
+}
+
+TCmdRequest TTriggerInput::ArmFrame() const noexcept {
+    TCmdRequest frame = CommandFrame(FrameCode::TriggerArm, FTriggerEvent);
+    frame.SetByte(3, FTriggerPolarity);
+    frame.SetByte(4, FTriggerPosition);
+    frame.SetU32(6, TriggerTicks(FTriggerDelay));
+    return frame;
+}
+
+// ---- Names
+
+QString TTriggerInput::GetTriggerSourceName() const {
+    return KeywordOf(TriggerSourceNames, FTriggerSource);
+}
+
+QString TTriggerInput::GetExtTriggerSlopeName() const {
+    return KeywordOf(PolarityNames, FTriggerPolarity);
+}
+
+QString TTriggerInput::GetExtTriggerPositionName() const {
+    return KeywordOf(PositionNames, FTriggerPosition);
+}
+
+void TTriggerInput::SetTriggerSourceName(const QString& name) {
+    SetTriggerSource(ParseKeyword(TriggerSourceNames, name, 205, QStringLiteral("Invalid trigger source specifier")));
+}
+
+void TTriggerInput::SetExtTriggerSlopeName(const QString& name) {
+    SetExtTriggerSlope(ParseKeyword(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
+}
+
+void TTriggerInput::SetExtTriggerPositionName(const QString& name) {
+    SetExtTriggerPosition(ParseKeyword(PositionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
+}
+
+// ---- State files
+
+void TTriggerInput::WriteSettings(TFastIni& ini) const {
+    const auto number = [&](const QString& key, int value) {
+        IniWriteIntegerIfNotDefault(ini, TriggerSection, key, value, 0);
+    };
+    number(QStringLiteral("TriggerSource"), static_cast<int>(FTriggerSource));
+    number(QStringLiteral("TriggerEvent"), FTriggerEvent);
+    number(QStringLiteral("TriggerPolarity"), FTriggerPolarity);
+    number(QStringLiteral("TriggerPosition"), FTriggerPosition);
+    IniWriteFloatIfNotDefault(ini, TriggerSection, QStringLiteral("TriggerDelay"), FTriggerDelay, 0);
+}
+
+void TTriggerInput::ReadSettings(const TFastIni& ini) {
+    const auto choice = [&](const QString& key, int highest) {
+        return ReadChoice(ini, TriggerSection, key, 0, highest);
+    };
+    FTriggerSource = static_cast<TTriggerSource>(choice(QStringLiteral("TriggerSource"), 3));
+    FTriggerEvent = choice(QStringLiteral("TriggerEvent"), 1);
+    FTriggerPolarity = choice(QStringLiteral("TriggerPolarity"), 1);
+    FTriggerPosition = choice(QStringLiteral("TriggerPosition"), 1);
+    FTriggerDelay = RoundTriggerDelay(ini.ReadFloat(TriggerSection, QStringLiteral("TriggerDelay"), 0));
+}
