@@ -37,7 +37,7 @@ private:
     std::minstd_rand FRandom;
 };
 
-// The stimulus in MHz that the synthesizer words of a point frame stand for; 750 when they stand for none.
+// The stimulus in MHz that the synthesizer words of a point frame stand for; 750 when they are invalid.
 double FrequencyOfFrame(const TCmdRequest& frame, TModelKind kind) noexcept;
 
 // The device under test: one row per frequency.

@@ -162,7 +162,7 @@ public:
 
     // The state is kept from one run to the next.
     bool AutoSave = false;
-    // The serial number of the connected instrument, 0 when it is not known; none while there is no connection. The
+    // The serial number of the connected instrument, 0 when it is not known; empty while not connected. The
     // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
 

@@ -93,7 +93,7 @@ static auto IsWanted(const TWantedAnalyzer& wanted) {
 std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle) {
     std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, IsWanted(wanted), obstacle);
     const auto isUsable = [&](const TDevInfo& device) {
-        // The emulated analyzer is whatever is asked for.
+        // The emulated analyzer has every serial number.
         if (device.Running)
             return wanted.Serial == 0 || wanted.Route.Kind == TUsbRoute::TKind::Demo ||
                    ReadDeviceSerial(*device.Device, device.Row) == wanted.Serial;

@@ -40,11 +40,11 @@ struct TWantedAnalyzer {
     uint32_t Serial;  // 0 takes any
 };
 
-// The analyzer to connect to, or to load with its firmware; none when nothing fits. Then `obstacle` tells why one that
+// The analyzer to connect to, or to load with its firmware; empty when nothing fits. Then `obstacle` tells why one that
 // is attached cannot be used.
 std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle = nullptr);
 
-// The row of an analyzer that is attached to this computer, whether it can be used or not; none without one.
+// The row of an analyzer that is attached to this computer, whether it can be used or not; empty without one.
 std::optional<int> AttachedAnalyzer(TWantedAnalyzer wanted);
 
 // The best of the found devices for the configured model: its family comes first, then one that runs, then the very

@@ -14,7 +14,7 @@ constexpr uint16_t MarkedProductId = 0x8000;
 // The name of the image for a device that waits for one.
 QString FirmwareName(const TUsbIds& ids, int row);
 
-// The image of this name; empty when there is none or it is damaged. The log tells why, once for each name.
+// The image of this name; empty when it is missing or damaged. The log tells why, once for each name.
 QByteArray LoadFirmware(const QString& name);
 
 // Sends an image and starts it. Blocks.

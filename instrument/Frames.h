@@ -29,7 +29,7 @@ constexpr uint16_t HardwareInit = 0xFFFE;
 constexpr uint16_t ItemEnd = 0xFFFF;
 }  // namespace FrameCode
 
-// What the 4-bit divider codes in the point frames of the QJ family stand for; code 15 is none.
+// What the 4-bit divider codes in the point frames of the QJ family stand for; code 15 is invalid.
 constexpr std::array<int, 15> QJOutputDividers = {2, 3, 4, 6, 8, 12, 16, 24, 32, 36, 48, 64, 96, 128, 192};
 
 // One command, the same size for every model. Numbers that do not fit lose their upper bits.

@@ -72,7 +72,7 @@ private:
     TTransfer FRead{FMutex};
 };
 
-// All attached devices; none when there is no USB.
+// All attached devices; an empty list when the computer has no USB.
 std::vector<TUsbName> ListLocalUsb();
 
 class TLocalUsbWatch : public TUsbWatch {

@@ -14,8 +14,8 @@
 #include "instrument/UsbIo.h"
 
 // The two threads that move the bytes of a link, each with its queue. They run from their making until Stop() or until
-// a transfer fails. Stop() stops the transport and waits for the thread, so it is nothing for the main thread;
-// destruction does the same when nobody did. The callbacks run on the thread itself.
+// a transfer fails. Stop() stops the transport and waits for the thread: never call it on the main thread. Destruction
+// does the same when nobody has called it. The callbacks run on the thread itself.
 
 // Reads answer frames and queues them as replies.
 class TInThread {
@@ -89,7 +89,7 @@ private:
     std::vector<TCmdRequest> FBatch;  // what the thread is writing; it alone changes it
     size_t FSent = 0;                 // frames of the batch that have left
     bool FDiscarded = false;          // the rest of the batch has been dropped by a resynchronisation
-    uint16_t FAnnounced = 0;          // counter of the marker that waits for its announcement; 0 when none does
+    uint16_t FAnnounced = 0;          // counter of the marker that waits for its announcement; 0 without one
 
     std::thread FThread;
 };

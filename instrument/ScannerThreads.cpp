@@ -139,7 +139,7 @@ public:
     void OnIOError();
     void OnReplies();
     void ResyncLink();
-    // What came, or what was sent; none when it failed.
+    // What was received or sent; empty when the request failed.
     QCoro::Task<std::optional<QByteArray>> VendorRequest(uint8_t request, uint16_t value, uint16_t index, bool in,
                                                          QByteArray data);
     void Fire(TSlot<> TScannerThreads::*event);

@@ -137,7 +137,7 @@ bool TTCPUSBIO::Send(std::span<const uint8_t> data, TDeadline deadline) {
     return true;
 }
 
-// The bytes that came, at least one; 0 when the connection has ended or the wait was in vain.
+// The number of bytes received, at least one; 0 when the connection has ended or the time is up.
 size_t TTCPUSBIO::Receive(std::span<uint8_t> buffer, TDeadline deadline) {
     while (WaitFor(POLLIN, deadline)) {
         const ssize_t received = recv(FSocket, buffer.data(), buffer.size(), 0);

@@ -33,7 +33,7 @@ public:
 
     // For the connection that only listens: devices that come and go at the server.
     bool SubscribeNotifications();
-    // Waits without limit. The code of the change; none when the connection has ended.
+    // Waits without limit. The code of the change; empty when the connection has ended.
     std::optional<int> WaitNotification();
     // Whether Stop() was called, or is called within this time.
     bool Stopped(std::chrono::milliseconds wait = {}) const;

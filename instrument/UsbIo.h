@@ -45,7 +45,7 @@ struct TUsbRoute {
 // One USB device, open or not, with everything that belongs to its being open.
 //
 // All operations may be called from any thread, at the same time: one thread reads, one writes, others send vendor
-// requests. Those that talk to the device block, so they are nothing for the main thread; Stop, ForThread and, except
+// requests. Those that talk to the device block and must not be called on the main thread; Stop, ForThread and, except
 // with the tunnel, AbortPipe return at once. Nothing throws; failures are results.
 class TAbstractUSBIO : public std::enable_shared_from_this<TAbstractUSBIO> {
 public:

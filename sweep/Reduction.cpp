@@ -9,7 +9,7 @@
 #include "sweep/ScannerModule.h"
 
 TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexcept {
-    // The empty value of a point and a reading that was no number do not enter the mean.
+    // The empty value of a point and an invalid reading do not enter the mean.
     constexpr double empty = 1e-10;
     const bool usable = std::isfinite(stored.real()) && std::isfinite(stored.imag()) &&
                         std::norm(stored) >= empty * empty && std::norm(value) >= empty * empty;

@@ -16,7 +16,7 @@ TRange* TScanner::RangeOfItem(int item) const noexcept {
 void TScanner::RebuildScanList() {
     FModule.Wait.Cancel();
 
-    // Answers may be under way: they go on belonging to their channel, and to none when it is no longer listed.
+    // Answers may be under way: they go on belonging to their channel, and are dropped when it is no longer listed.
     const TRange* const measured = RangeOfItem(FCurrentItem);
     FCurrentItem = FItemPending ? -1 : 0;
     std::vector<TScanItem> items;

@@ -127,7 +127,7 @@ QCoro::Task<> TScanner::InitializeAfterConnect() {
     if (!StillConnected(connection)) co_return;
     ResyncLink();
     for (const TFamilyDriver::TStep step : steps) {
-        // Whatever is wrong with one step, damaged factory data say, the instrument can measure.
+        // The instrument can measure even when a step fails, for damaged factory data say.
         try {
             co_await step(FModule);
         } catch (const TAbortError& error) {

@@ -15,7 +15,7 @@ public:
 
     // Starts the sweep anew and waits until every channel is measured and averaged. True when it is; false when it was
     // cancelled or stopped by somebody else, when the link or the power meter failed, at the shut-down, and at once
-    // while another wait is running. `title` is the caption of the progress; a quiet wait shows none.
+    // while another wait is running. `title` is the caption of the progress; a quiet wait does not show it.
     // The engine holds then.
     QCoro::Task<bool> Wait(QString title, bool quiet);
 

@@ -31,8 +31,8 @@ public:
     void SetExtTriggerPosition(int position);
     void SetExtTriggerDelay(double seconds);
 
-    // As remote clients name them. A text counts by its beginning, in any letter case; one that is no name throws
-    // TAbortError.
+    // As remote clients name them. Only the beginning of a text counts, in any letter case; an unknown name
+    // throws TAbortError.
     QString GetTriggerSourceName() const;
     QString GetExtTriggerSlopeName() const;
     QString GetExtTriggerPositionName() const;

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Terms and results below 1e-18 are taken as missing. Not a number is, too.
+// Terms and results below 1e-18, and those that are not a number, are taken as missing.
 bool IsThere(TComplex z) noexcept {
     return std::norm(z) > 1e-36;
 }
