@@ -13,30 +13,6 @@ namespace {
 
 constexpr qsizetype PointSize = 12;
 
-// What a trace shows, by the number of its measuring mode.
-enum TMode { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, SPorts = 7, TPorts = 8, RPort = 9 };
-
-bool IsMeasured(int mode) noexcept {
-    return mode >= S11 && mode <= RPort && mode != 5;
-}
-
-TComplex MeasuredValue(const TFPoints& points, int mode, int r, int s, int i) {
-    const auto source = static_cast<size_t>(s), point = static_cast<size_t>(i);
-    switch (mode) {
-        case A:
-        case B:
-        case TPorts:
-            return points.Raw.At(r, s, i);
-        case Power:
-            return std::pow(10, points.Level[source][point] / 10);
-        case R:
-        case RPort:
-            return points.Aux[source][point];
-        default:
-            return points.Result.At(r, s, i);
-    }
-}
-
 template <class TSettings, class F>
 void ForEachSetting(TSettings& s, const TInstrument& instrument, F visit) {
     const TRangeSettings def = DefaultRangeSettings(instrument);
@@ -54,18 +30,17 @@ void ForEachSetting(TSettings& s, const TInstrument& instrument, F visit) {
 
 }  // namespace
 
-TMemoRange::TMemoRange(const TRange& range, int measMode, int r, int s)
-    : FInstrument(&range.Instrument()), FSettings(range.Settings()) {
-    if (!IsMeasured(measMode)) return;
-    r = Limit(r, 0, 3);
-    s = Limit(s, 0, 1);
+TMemoRange::TMemoRange(const TRange& range) : FInstrument(&range.Instrument()), FSettings(range.Settings()) {}
+
+TMemoRange::TMemoRange(const TRange& range, TMeasMode mode, int r, int s) : TMemoRange(range) {
     const TFPoints& points = range.Points();
+    const std::span<const TComplex> values = MeasuredColumn(points, mode, Limit(r, 0, 3), Limit(s, 0, 1));
     const bool overPower = FSettings.SweepMode == TSweepMode::POW, overTime = range.IsZeroSpan();
     FPoints.reserve(points.Frequency.size());
     for (int i = 0; i < points.Count(); ++i) {
         const auto point = static_cast<size_t>(i);
         const double x = overPower ? points.Power[point] : overTime ? range.GetPointTime(i) : points.Frequency[point];
-        FPoints.push_back({static_cast<float>(x), MeasuredValue(points, measMode, r, s, i)});
+        FPoints.push_back({x, values.empty() ? NoReading : values[point]});
     }
 }
 
@@ -77,7 +52,12 @@ const TMemoPoint& TMemoRange::PointAt(int i) const noexcept {
 double TMemoRange::GetPointFrequency(int i) const noexcept {
     if (FSettings.SweepMode == TSweepMode::VVM) return FSettings.VVMFrequency;
     if (FSettings.SweepMode == TSweepMode::POW) return FSettings.FixedFreq;
-    return GetStoredPointFrequency(i);
+    return IsOverTime() ? FSettings.MinFrequency : GetStoredPointFrequency(i);
+}
+
+bool TMemoRange::IsOverTime() const noexcept {
+    return FSettings.SweepMode != TSweepMode::SEGM && FSettings.SweepMode != TSweepMode::POW &&
+           FSettings.MinFrequency == FSettings.MaxFrequency;
 }
 
 double TMemoRange::GetStoredPointFrequency(int i) const noexcept {
@@ -89,7 +69,7 @@ TComplex TMemoRange::GetPointValue(int i) const noexcept {
 }
 
 void TMemoRange::SetPointFrequency(int i, double value) noexcept {
-    if (i >= 0 && i < Count()) FPoints[static_cast<size_t>(i)].Frequency = static_cast<float>(value);
+    if (i >= 0 && i < Count()) FPoints[static_cast<size_t>(i)].Frequency = value;
 }
 
 void TMemoRange::SetPointValue(int i, TComplex value) noexcept {
@@ -111,7 +91,7 @@ QByteArray TMemoRange::WriteToStream() const {
     QByteArray block;
     block.reserve(Count() * PointSize);
     for (const TMemoPoint& point : FPoints) {
-        AppendNumber(block, point.Frequency);
+        AppendNumber(block, static_cast<float>(point.Frequency));
         AppendNumber(block, static_cast<float>(20 * std::log10(std::abs(point.Value))));
         AppendNumber(block, static_cast<float>(std::arg(point.Value)));
     }
@@ -120,11 +100,20 @@ QByteArray TMemoRange::WriteToStream() const {
 
 void TMemoRange::ReadFromStream(QByteArrayView stream) {
     FPoints.clear();
-    FPoints.reserve(static_cast<size_t>(stream.size() / PointSize));
-    for (qsizetype at = 0; at + PointSize <= stream.size(); at += PointSize) {
+    const qsizetype count = stream.size() / PointSize;
+    FPoints.reserve(static_cast<size_t>(count));
+    // In a narrow span the steps of a linear sweep are no longer than what single precision leaves out. So its points
+    // return to their places.
+    const bool linear = FSettings.SweepMode == TSweepMode::LIN && !IsOverTime() && count > 1;
+    const double step = linear ? (FSettings.MaxFrequency - FSettings.MinFrequency) / static_cast<double>(count - 1) : 0;
+    for (qsizetype i = 0; i < count; ++i) {
+        const qsizetype at = i * PointSize;
         const double magnitude = std::pow(10, double{NumberAt<float>(stream, at + 4)} / 20);
         const double phase = NumberAt<float>(stream, at + 8);
+        const float stored = NumberAt<float>(stream, at);
+        const double place = FSettings.MinFrequency + step * static_cast<double>(i);
         // Not std::polar, for which a damaged magnitude is undefined.
-        FPoints.push_back({NumberAt<float>(stream, at), {magnitude * std::cos(phase), magnitude * std::sin(phase)}});
+        FPoints.push_back({linear && static_cast<float>(place) == stored ? place : stored,
+                           {magnitude * std::cos(phase), magnitude * std::sin(phase)}});
     }
 }

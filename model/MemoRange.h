@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/ComplexMaths.h"
+#include "model/MeasuredColumn.h"
 #include "model/RangeSettings.h"
 
 class TFastIni;
@@ -13,22 +14,25 @@ class TInstrument;
 class TRange;
 
 struct TMemoPoint {
-    float Frequency = 0;  // MHz; dBm of a power sweep; ms of a sweep over time
+    double Frequency = 0;  // MHz; dBm of a power sweep; ms of a sweep over time
     TComplex Value;
 };
 
 // The frozen stimulus and points of a memory trace.
 class TMemoRange {
 public:
-    // Freezes what a trace of the channel measures: the measuring mode by number, receiving and source port. A mode
-    // without a measured value gives no points.
-    TMemoRange(const TRange& range, int measMode, int r, int s);
+    // Freezes what a trace of the channel measures with this receiving and source port.
+    TMemoRange(const TRange& range, TMeasMode mode, int r, int s);
+    // The stimulus alone, for points that are read from a file.
+    explicit TMemoRange(const TRange& range);
 
     const TRangeSettings& Settings() const noexcept { return FSettings; }
     const std::vector<TMemoPoint>& Points() const noexcept { return FPoints; }
     int Count() const noexcept { return static_cast<int>(FPoints.size()); }
 
-    // The frequency at which a point was measured, and the abscissa as stored. Past the end the last point counts;
+    // A sweep at one frequency.
+    bool IsOverTime() const noexcept;
+    // The frequency at which a point was measured, and its place on the axis. Past the end the last point counts;
     // without points everything is 0.
     double GetPointFrequency(int i) const noexcept;
     double GetStoredPointFrequency(int i) const noexcept;
@@ -36,7 +40,8 @@ public:
     void SetPointFrequency(int i, double value) noexcept;
     void SetPointValue(int i, TComplex value) noexcept;
 
-    // The stimulus keys, and the points as a block. A block of another length than whole points loses the rest.
+    // The stimulus keys, then the points as a block, in single precision. A block of another length than whole points
+    // loses the rest.
     void SaveState(TFastIni& ini, const QString& section) const;
     void LoadState(const TFastIni& ini, const QString& section);
     QByteArray WriteToStream() const;

@@ -338,6 +338,7 @@ private:
     bool ReadsPower() const;
 
     // What the steps of the processing take from the channel.
+    std::span<const TComplex> MeasuredValues() const;  // empty: nothing yet
     double PortImpedance(int port) const;
     double CableLoss() const;  // dB for each second of travel
     TFormatRules FormatRules(const TTraceSettings& settings) const;

@@ -62,38 +62,22 @@ TLinearSweep TMeasurement::LinearSweep() const {
     return {settings.MinFrequency * 1e6, settings.MaxFrequency * 1e6, settings.NPoints, FRange.Points().Frequency};
 }
 
+std::span<const TComplex> TMeasurement::MeasuredValues() const {
+    return MeasuredColumn(FRange.Points(), FSettings.MeasMode, FSettings.RPort, FSettings.SPort);
+}
+
 // ---- Steps
 
 void TMeasurement::MeasurePoints(int first, int last) {
     const TFPoints& points = FRange.Points();
-    const int r = FSettings.RPort, s = FSettings.SPort;
-    const std::vector<TComplex>& reference = points.Aux[static_cast<size_t>(s)];
-    const auto measured = [&](int i) -> TComplex {
-        switch (FSettings.MeasMode) {
-            case TMeasMode::S11:
-            case TMeasMode::S21:
-            case TMeasMode::SPorts:
-                return points.Result.At(r, s, i);
-            case TMeasMode::A:
-            case TMeasMode::B:
-            case TMeasMode::TPorts:
-                return points.Raw.At(r, s, i);
-            case TMeasMode::R:
-            case TMeasMode::RPort:
-                if (!reference.empty()) return reference[static_cast<size_t>(i)];
-                break;
-            case TMeasMode::Power:
-                break;
-        }
-        return 1e-10;
-    };
+    const std::span<const TComplex> measured = MeasuredValues();
     const TPhaseShift shift(FSettings);
     const TMemoryTrace* const memory = FAppliedMath != TDataMath::Off ? FMemories.GetActive() : nullptr;
     const std::span<const TComplex> stored = memory ? memory->Values() : std::span<const TComplex>();
     const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
     for (int i = first; i <= last; ++i) {
         const auto at = static_cast<size_t>(i);
-        const TComplex value = shift(measured(i), points.Frequency[at]);
+        const TComplex value = shift(measured.empty() ? NoReading : measured[at], points.Frequency[at]);
         FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
     }
 }

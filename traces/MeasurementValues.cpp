@@ -18,15 +18,6 @@
 
 using TUnit = TTraceAxis::TUnit;
 
-namespace {
-
-bool HasReading(const TComplex& value) noexcept {
-    constexpr double NoReading = 1.001e-10;  // the magnitude of a point without a reading, rounded up
-    return std::norm(value) > NoReading * NoReading;
-}
-
-}  // namespace
-
 TTraceAxis::TUnit TMeasurement::AxisUnit() const noexcept {
     if (FRange.Settings().SweepMode == TSweepMode::POW) return TUnit::Dbm;
     if (FSettings.EnableTransform) {
@@ -92,14 +83,16 @@ TComplex TMeasurement::GetDisplayPoint(int i) const {
 }
 
 bool TMeasurement::IsMeasured(int i) const {
-    return SweepComplete() || FSettings.EnableTransform || HasReading(Values()[static_cast<size_t>(i)]);
+    if (SweepComplete() || FSettings.EnableTransform) return true;
+    const std::span<const TComplex> values = MeasuredValues();
+    return !values.empty() && HasReading(values[static_cast<size_t>(i)]);
 }
 
 void TMeasurement::HideUnmeasured(std::span<TComplex> shown) const {
     if (SweepComplete() || FSettings.EnableTransform) return;
-    const std::span<const TComplex> values = Values();
+    const std::span<const TComplex> values = MeasuredValues();
     for (size_t i = 0; i < shown.size(); ++i)
-        if (!HasReading(values[i])) shown[i] = std::numeric_limits<double>::quiet_NaN();
+        if (values.empty() || !HasReading(values[i])) shown[i] = std::numeric_limits<double>::quiet_NaN();
 }
 
 int TMeasurement::FindStimulusIndex(double x) const {
@@ -253,7 +246,9 @@ QString TMeasurement::GetResponseUnit() const {
 }
 
 void TMeasurement::StepStimulusValue(double& si, int steps) const {
-    si = StimulusToSI(StepValue(StimulusFromSI(si), steps, 0.1));
+    const TUnit unit = AxisUnit();
+    const double least = unit == TUnit::Metres || unit == TUnit::Feet ? 0.001 : 0.1;
+    si = StimulusToSI(StepValue(StimulusFromSI(si), steps, least));
 }
 
 void TMeasurement::StepResponseValue(double& si, int steps) const {

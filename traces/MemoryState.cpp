@@ -16,9 +16,6 @@ const auto ActiveKey = QStringLiteral("ActiveMemory");
 const auto TagKey = QStringLiteral("Tag");
 const auto DataKey = QStringLiteral("RawData");
 
-// A mode without points.
-constexpr int NothingMeasured = -1;
-
 QString MemorySection(const QString& section, int i) {
     return section + QStringLiteral("MemoryTrace") + QString::number(i);
 }
@@ -46,7 +43,7 @@ void TMemoryTrace::SaveToIni(TFastIni& ini, const QString& section) const {
 }
 
 TMemoryTrace::TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section)
-    : FTrace(trace), FMemoRange(trace.Range(), NothingMeasured, 0, 0) {
+    : FTrace(trace), FMemoRange(trace.Range()) {
     ForEachFrozenSetting(FSettings, TSettingReader{ini, section});
     CheckParameter(FSettings);
     FMemoRange.LoadState(ini, section);

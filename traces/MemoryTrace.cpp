@@ -10,7 +10,7 @@
 TMemoryTrace::TMemoryTrace(TMeasurement& trace)
     : FTrace(trace),
       FSettings(trace.Settings()),
-      FMemoRange(trace.Range(), static_cast<int>(FSettings.MeasMode), FSettings.RPort, FSettings.SPort) {}
+      FMemoRange(trace.Range(), FSettings.MeasMode, FSettings.RPort, FSettings.SPort) {}
 
 bool TMemoryTrace::IsStimulusSuitable() const {
     if (!FTrace.Settings().EnableTransform && !FSettings.EnableGating) return true;
@@ -98,10 +98,7 @@ double TMemoryTrace::GetFormattedValue(int i) const {
 double TMemoryTrace::GetStimulusValue(int i) const {
     if (FTrace.Settings().EnableTransform)
         return FTrace.GetTDStart() + (PointCount() > 0 ? FTrace.GetTDSpan() / PointCount() * i : 0);
-    const TRangeSettings& settings = FMemoRange.Settings();
-    const bool overFrequency =
-        settings.SweepMode == TSweepMode::SEGM ||
-        (settings.SweepMode != TSweepMode::POW && settings.MinFrequency != settings.MaxFrequency);
+    const bool overFrequency = FMemoRange.Settings().SweepMode != TSweepMode::POW && !FMemoRange.IsOverTime();
     const double x = FMemoRange.GetStoredPointFrequency(i);
     // As on the trace: between the two points that the group delay is worked out from.
     if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL && overFrequency && i > 0)

@@ -4,9 +4,9 @@
 #include <atomic>
 #include <cstdint>
 
-// The choices that traces, markers and channels offer. Numbers are those of state files and remote commands.
+#include "model/MeasuredColumn.h"
 
-enum class TMeasMode : int { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, SPorts = 7, TPorts = 8, RPort = 9 };
+// The choices that traces, markers and channels offer. Numbers are those of state files and remote commands.
 
 enum class TTraceFormat : int {
     MLOG = 0,

@@ -227,17 +227,20 @@ TEST(MemoRange, KeepsWhatItsTraceMeasured) {
     range.SetPointResult(1, 0, {0, 2}, 2);
     range.SetPointRawValue(0, 0, 3, 2);
     range.SetPointAuxValue(0, 2, 4);
-    range.SetPointLevel(0, 2, -20);
     const struct {
-        int Mode, Receiver, Count;
+        TMeasMode Mode;
+        int Receiver;
         TComplex Value;
-    } cases[] = {{1, 1, 3, {0, 2}}, {7, 1, 3, {0, 2}}, {2, 0, 3, 3}, {4, 0, 3, 0.01}, {6, 0, 3, 4}, {5, 0, 0, 0}};
+    } cases[] = {{TMeasMode::S21, 1, {0, 2}},
+                 {TMeasMode::SPorts, 1, {0, 2}},
+                 {TMeasMode::A, 0, 3},
+                 {TMeasMode::R, 0, 4},
+                 {TMeasMode::TPorts, 3, NoReading}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.Mode);
+        SCOPED_TRACE(static_cast<int>(c.Mode));
         TMemoRange memory(range, c.Mode, c.Receiver, 0);
-        EXPECT_EQ(memory.Count(), c.Count);
+        EXPECT_EQ(memory.Count(), 3);
         ExpectNear(memory.GetPointValue(99), c.Value);  // past the end: the last one
-        if (c.Count == 0) continue;
         EXPECT_EQ(memory.GetPointFrequency(2), 1300);
         QByteArray block = memory.WriteToStream();
         EXPECT_EQ(block.size(), 36);
@@ -253,7 +256,7 @@ TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
     range.SetSweepMode(TSweepMode::POW);
     range.SetFixedFrequency(77);
     range.SetStopPower(-5);
-    TMemoRange memory(range, 0, 0, 0);
+    TMemoRange memory(range, TMeasMode::S11, 0, 0);
     EXPECT_EQ(memory.GetPointFrequency(0), 77);
     EXPECT_EQ(memory.GetStoredPointFrequency(200), -5);
     TFastIni ini;
@@ -261,7 +264,7 @@ TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
     memory.SaveState(ini, section);
     EXPECT_EQ(ini.ReadSection(section).size(), 3);
     range.SetSweepMode(TSweepMode::LIN);
-    TMemoRange other(range, 0, 0, 0);
+    TMemoRange other(range, TMeasMode::S11, 0, 0);
     other.LoadState(ini, section);
     EXPECT_EQ(other.GetPointFrequency(5), 77);
     EXPECT_EQ(other.Settings().MaxPower, -5);

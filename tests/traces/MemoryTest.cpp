@@ -2,6 +2,7 @@
 #include <QTemporaryDir>
 
 #include "foundation/Errors.h"
+#include "foundation/FastIni.h"
 #include "tests/traces/Model.h"
 #include "traces/MemoryTrace.h"
 
@@ -151,6 +152,41 @@ TEST(Memories, TakeDataAlsoWhereTheyShowNothing) {
     EXPECT_NEAR(memory.GetFormattedValue(9), -20, 1e-9);
     memory.SetFData(TComplexVector(10, -3));
     EXPECT_EQ(memory.GetFormattedValue(9), -3);
+}
+
+TEST(Memories, OfASweepOverTimeWereMeasuredAtItsFrequency) {
+    TModel model;
+    model.Range.SetPoints(10);
+    model.Range.SetCenterFrequency(1000);
+    model.Range.SetFrequencySpan(0);
+    model.Sweep(0.5, 0);
+    TMeasurement& trace = model.Trace;
+    trace.SetElectricalDelay(0.1e-9);
+    trace.Memories().MemorizeData();
+    const TComplex value = trace.Memories().GetActive()->GetSDataPoint(3);
+    EXPECT_NEAR(value.real(), 0.404508497, 1e-8);
+    EXPECT_NEAR(value.imag(), 0.293892626, 1e-8);
+    trace.SetDataMath(TDataMath::Divide);
+    EXPECT_NEAR(std::abs(trace.GetSDataPoint(3) - 1.0), 0, 1e-12);
+}
+
+// 10 Hz from point to point, less than single precision tells apart at 1 GHz.
+TEST(Memories, OfNarrowSpansKeepTheirGroupDelay) {
+    TModel model;
+    model.Range.SetPoints(11);
+    model.Range.SetStartFrequency(1000);
+    model.Range.SetStopFrequency(1000.0001);
+    model.Sweep([](int i) { return std::polar(0.5, -0.01 * i); }, [](int) { return 0; });
+    model.Trace.SetFormat(TTraceFormat::GDEL);
+    model.Trace.Memories().MemorizeData();
+    TFastIni ini;
+    model.View.SaveChannelState(ini, u"Channel"_s, TSaveType::State);
+    TModel other;
+    other.View.LoadChannelState(ini, u"Channel"_s, TSaveType::State, false);
+    for (const TModel* const owner : {&model, &other}) {
+        const TMemoryTrace& memory = *owner->View.TraceList().Active().Memories().GetActive();
+        for (int i = 0; i < 11; ++i) EXPECT_NEAR(memory.GetFDataPoint(i).real() / 1.5915e-4, 1, 1e-3) << i;
+    }
 }
 
 TEST(Memories, FollowTheImpedancesOfTheirTrace) {

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <span>
+
+#include "model/Points.h"
+
+// What a trace measures. Numbers are those of state files and remote commands.
+enum class TMeasMode : int { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, SPorts = 7, TPorts = 8, RPort = 9 };
+
+// The values that a trace shows of the points of its channel, by receiving port r and source port s. An empty column
+// was not measured: all its points read NoReading.
+std::span<const TComplex> MeasuredColumn(const TFPoints& points, TMeasMode mode, int r, int s) noexcept;
+
+constexpr double NoReading = 1e-10;
+inline bool HasReading(const TComplex& value) noexcept {
+    constexpr double least = 1.001 * NoReading;
+    return std::norm(value) > least * least;
+}
