@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <iterator>
 
 #include "display/AxisLabels.h"
 #include "display/ChartModel.h"
@@ -7,42 +6,12 @@
 #include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
+#include "traces/Layouts.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 
 // Texts never overlap, whatever the size of the window and of the font: what has no room is left out, the least
 // important first.
-
-namespace {
-
-struct TGraphTable {
-    int Rows, Columns;
-    bool WideTop;  // the first row is one graph
-};
-
-TGraphTable GraphTable(int traceLayout) noexcept {
-    constexpr TGraphTable Tables[] = {{1, 1, false}, {2, 1, false}, {1, 2, false}, {2, 2, true}, {3, 1, false},
-                                      {2, 2, false}, {4, 1, false}, {3, 2, false}, {4, 2, false}};
-    return traceLayout >= 0 && traceLayout < static_cast<int>(std::size(Tables)) ? Tables[traceLayout] : Tables[0];
-}
-
-std::vector<QRect> SplitArea(const QRect& area, const TGraphTable& table) {
-    std::vector<QRect> graphs;
-    const auto cut = [](int from, int size, int parts, int k) {
-        return from + (k == parts ? size : k * (size / parts));
-    };
-    for (int row = 0; row < table.Rows; ++row) {
-        const int columns = row == 0 && table.WideTop ? 1 : table.Columns;
-        for (int column = 0; column < columns; ++column)
-            graphs.push_back(FromEdges(cut(area.left(), area.width(), columns, column),
-                                       cut(area.top(), area.height(), table.Rows, row),
-                                       cut(area.left(), area.width(), columns, column + 1),
-                                       cut(area.top(), area.height(), table.Rows, row + 1)));
-    }
-    return graphs;
-}
-
-}  // namespace
 
 void TChartPainter::Layout(QSize size, const TChartLook& look, bool keepMarkerTables) {
     if (FCanvas.Look != look) FCanvas = TChartCanvas(look);
@@ -103,7 +72,7 @@ void TChartPainter::LayoutGraphs() {
     if (settings.SubViewMaximized) {
         GraphOf(FView.TraceList().Active()).GraphRect = FChartArea;
     } else {
-        const std::vector<QRect> places = SplitArea(FChartArea, GraphTable(settings.TraceLayout));
+        const std::vector<QRect> places = LayoutPlaces(settings.TraceLayout, FChartArea);
         for (size_t i = 0; i < places.size(); ++i) FView.SubView(static_cast<int>(i)).GraphRect = places[i];
     }
 

@@ -17,6 +17,7 @@
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
+#include "traces/TraceNames.h"
 
 // Editors look their trace up at every use: it may have been deleted while they are open.
 

@@ -13,6 +13,7 @@
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/TraceMath.h"
+#include "traces/TraceNames.h"
 
 namespace {
 
@@ -48,8 +49,8 @@ std::vector<TTitleText> TitleTexts(TMeasurement& trace) {
     const QString unit = trace.GetResponseUnit().isEmpty() ? QString() : u' ' + trace.GetResponseUnit();
     std::vector<TTitleText> texts;
     texts.push_back({0, TranslateText(QStringLiteral("Tr")) + QString::number(trace.Index() + 1), &trace.NameZone});
-    texts.push_back({1, trace.GetParameterCaption(), &trace.ParameterZone});
-    texts.push_back({3, trace.GetFormatCaption(), &trace.FormatZone});
+    texts.push_back({1, ParameterCaption(trace), &trace.ParameterZone});
+    texts.push_back({3, TranslateText(FormatCaption(settings.TraceFormat)), &trace.FormatZone});
     if (trace.IsSmithOrPolarFormat()) {
         texts.push_back({2, NumberText(trace.GetFullScale()) + TranslateText(QStringLiteral(" FS")), &trace.ScaleZone});
     } else {
@@ -57,8 +58,8 @@ std::vector<TTitleText> TitleTexts(TMeasurement& trace) {
         texts.push_back({6, NumberText(trace.GetRefValue()) + unit, &trace.RefValueZone});
     }
     if (settings.ConversionOn && TFormatRules(settings, false, 50, 50).Convert)
-        texts.push_back({8, trace.GetConversionCaption()});
-    if (trace.GetDataMath() != TDataMath::Off) texts.push_back({9, trace.GetDataMathCaption()});
+        texts.push_back({8, ConversionCaption(trace)});
+    if (trace.GetDataMath() != TDataMath::Off) texts.push_back({9, DataMathCaption(trace)});
 
     texts.push_back({4, DisplayText(settings.TraceDisplay), &trace.DisplayZone, true});
     if (trace.ShowsMemory() && trace.Memories().Count() > 1)

@@ -8,11 +8,11 @@
 enum class TMeasMode : int { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, SPorts = 7, TPorts = 8, RPort = 9 };
 
 // The values that a trace shows of the points of its channel, by receiving port r and source port s. An empty column
-// was not measured: all its points read NoReading.
+// was not measured: all its points read Unmeasured.
 std::span<const TComplex> MeasuredColumn(const TFPoints& points, TMeasMode mode, int r, int s) noexcept;
 
-constexpr double NoReading = 1e-10;
+constexpr double Unmeasured = 1e-10;
 inline bool HasReading(const TComplex& value) noexcept {
-    constexpr double least = 1.001 * NoReading;
+    constexpr double least = 1.001 * Unmeasured;
     return std::norm(value) > least * least;
 }

@@ -40,7 +40,7 @@ TMemoRange::TMemoRange(const TRange& range, TMeasMode mode, int r, int s) : TMem
     for (int i = 0; i < points.Count(); ++i) {
         const auto point = static_cast<size_t>(i);
         const double x = overPower ? points.Power[point] : overTime ? range.GetPointTime(i) : points.Frequency[point];
-        FPoints.push_back({x, values.empty() ? NoReading : values[point]});
+        FPoints.push_back({x, values.empty() ? Unmeasured : values[point]});
     }
 }
 

@@ -1,5 +1,6 @@
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
+#include "traces/TraceNames.h"
 
 using namespace ParamSpecs;
 
@@ -20,8 +21,8 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:CENTer?", {}, AnswerTime<&TMeasurement::GetGateCenter>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:SHAPe",
      {Word("MAXimum|WIDE|NORMal|MINimum")},
-     OfActiveTrace<&TMeasurement::SetGatingShapeByName>},
-    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:SHAPe?", {}, OfActiveTrace<&TMeasurement::GetGatingShapeName>},
+     OfActiveTrace<&SetGatingShapeByName>},
+    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:SHAPe?", {}, OfActiveTrace<&GatingShapeName>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:SPAN", {Seconds}, SetTime<&TMeasurement::SetGateSpan>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:SPAN?", {}, AnswerTime<&TMeasurement::GetGateSpan>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:STARt", {Seconds}, SetTime<&TMeasurement::SetGateStart>},
@@ -30,10 +31,8 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:STATe?", {}, OfActiveTrace<Setting<&TTraceSettings::EnableGating>>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:STOP", {Seconds}, SetTime<&TMeasurement::SetGateStop>},
     {"CALCulate#[:SELected]:FILTer[:GATE]:TIME:STOP?", {}, AnswerTime<&TMeasurement::GetGateStop>},
-    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME[:TYPE]",
-     {Word("BPASs|NOTCh")},
-     OfActiveTrace<&TMeasurement::SetGatingTypeByName>},
-    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME[:TYPE]?", {}, OfActiveTrace<&TMeasurement::GetGatingTypeName>},
+    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME[:TYPE]", {Word("BPASs|NOTCh")}, OfActiveTrace<&SetGatingTypeByName>},
+    {"CALCulate#[:SELected]:FILTer[:GATE]:TIME[:TYPE]?", {}, OfActiveTrace<&GatingTypeName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:CENTer", {Seconds}, SetTime<&TMeasurement::SetTDCenter>},
     {"CALCulate#[:SELected]:TRANsform:TIME:CENTer?", {}, AnswerTime<&TMeasurement::GetTDCenter>},
     {"CALCulate#[:SELected]:TRANsform:TIME:IMPulse:WIDTh", {Seconds}, OfActiveTrace<&TMeasurement::SetImpulseWidth>},
@@ -51,22 +50,20 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#[:SELected]:TRANsform:TIME:STEP:RTIMe?", {}, OfActiveTrace<&TMeasurement::GetImpulseWidth>},
     {"CALCulate#[:SELected]:TRANsform:TIME:STIMulus",
      {Word("IMPulse|STEP")},
-     OfActiveTrace<&TMeasurement::SetTransformStimulusByName>},
-    {"CALCulate#[:SELected]:TRANsform:TIME:STIMulus?", {}, OfActiveTrace<&TMeasurement::GetTransformStimulusName>},
+     OfActiveTrace<&SetTransformStimulusByName>},
+    {"CALCulate#[:SELected]:TRANsform:TIME:STIMulus?", {}, OfActiveTrace<&TransformStimulusName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:STOP", {Seconds}, SetTime<&TMeasurement::SetTDStop>},
     {"CALCulate#[:SELected]:TRANsform:TIME:STOP?", {}, AnswerTime<&TMeasurement::GetTDStop>},
-    {"CALCulate#[:SELected]:TRANsform:TIME[:TYPE]",
-     {Word("BPASs|LPASs")},
-     OfActiveTrace<&TMeasurement::SetTransformTypeByName>},
-    {"CALCulate#[:SELected]:TRANsform:TIME[:TYPE]?", {}, OfActiveTrace<&TMeasurement::GetTransformTypeName>},
+    {"CALCulate#[:SELected]:TRANsform:TIME[:TYPE]", {Word("BPASs|LPASs")}, OfActiveTrace<&SetTransformTypeByName>},
+    {"CALCulate#[:SELected]:TRANsform:TIME[:TYPE]?", {}, OfActiveTrace<&TransformTypeName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:UNIT",
      {Word("SEConds|METers|FEET")},
-     OfActiveTrace<&TMeasurement::SetTimeDomainUnitByName>},
-    {"CALCulate#[:SELected]:TRANsform:TIME:UNIT?", {}, OfActiveTrace<&TMeasurement::GetTimeDomainUnitName>},
+     OfActiveTrace<&SetTimeDomainUnitByName>},
+    {"CALCulate#[:SELected]:TRANsform:TIME:UNIT?", {}, OfActiveTrace<&TimeDomainUnitName>},
     {"CALCulate#[:SELected]:TRANsform:TIME:REFLection:TYPE",
      {Word("RTRip|OWAY")},
-     OfActiveTrace<&TMeasurement::SetReflectionTypeByName>},
-    {"CALCulate#[:SELected]:TRANsform:TIME:REFLection:TYPE?", {}, OfActiveTrace<&TMeasurement::GetReflectionTypeName>},
+     OfActiveTrace<&SetReflectionTypeByName>},
+    {"CALCulate#[:SELected]:TRANsform:TIME:REFLection:TYPE?", {}, OfActiveTrace<&ReflectionTypeName>},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
 #include "scpi/Handlers.h"
+#include "traces/TraceNames.h"
 
 using namespace ParamSpecs;
 
@@ -19,16 +20,16 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#:PARameter:COUNt?", {}, OfChannel<[](TRangeView& view) { return view.TraceList().Count(); }>},
     {"CALCulate#:PARameter#:DEFine",
      {Word("S11|S21|S31|S41|S22|S32|S42|A|B|R|R1|R2|T11|T31|T41|T22|T32|T42")},
-     OfTrace<&TMeasurement::SetParameterByName>},
-    {"CALCulate#:PARameter#:DEFine?", {}, OfTrace<&TMeasurement::GetParameterName>},
+     OfTrace<&SetParameterByName>},
+    {"CALCulate#:PARameter#:DEFine?", {}, OfTrace<&ParameterName>},
     {"CALCulate#:PARameter#:SELect", {}, OfTrace<Select>},
     {"CALCulate#:PARameter#:SPORt", {Number}, OfTrace<[](TMeasurement&, int) {}>},
     {"CALCulate#:PARameter#:SPORt?", {}, OfTrace<[](TMeasurement&) { return 1; }>},
     {"CALCulate#[:SELected]:FORMat",
      {Word("MLOGarithmic|PHASe|GDELay|SLINear|SLOGarithmic|SCOMplex|SMITh|SADMittance|PLINear|PLOGarithmic|POLar|"
            "MLINear|SWR|REAL|IMAGinary|UPHase")},
-     OfActiveTrace<&TMeasurement::SetFormatByName>},
-    {"CALCulate#[:SELected]:FORMat?", {}, OfActiveTrace<&TMeasurement::GetFormatName>},
+     OfActiveTrace<&SetFormatByName>},
+    {"CALCulate#[:SELected]:FORMat?", {}, OfActiveTrace<&FormatName>},
     {"CALCulate#[:SELected]:DATA:FDATa?", {}, OfActiveTrace<FormattedData>},
     {"CALCulate#[:SELected]:DATA:FMEMory?", {}, OfActiveTrace<MemoryFormattedData>},
     {"CALCulate#[:SELected]:DATA:SDATa?", {}, OfActiveTrace<ComplexData>},
@@ -49,8 +50,8 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#:TRACe#:DATA:XAXis?", {}, OfTrace<StimulusAxis>},
     {"CALCulate#[:SELected]:MATH:FUNCtion",
      {Word("NORMal|SUBTract|DIVide|ADD|MULTiply")},
-     OfActiveTrace<&TMeasurement::SetDataMathByName>},
-    {"CALCulate#[:SELected]:MATH:FUNCtion?", {}, OfActiveTrace<&TMeasurement::GetDataMathName>},
+     OfActiveTrace<&SetDataMathByName>},
+    {"CALCulate#[:SELected]:MATH:FUNCtion?", {}, OfActiveTrace<&DataMathName>},
     {"CALCulate#[:SELected]:MATH:MEMorize", {}, OfActiveTrace<MemorizeTrace>},
     {"CALCulate#[:SELected]:MATH:DELete", {}, OfActiveTrace<[](TMeasurement& trace) { trace.Memories().DeleteAll(); }>},
     {"CALCulate#[:SELected]:SMOothing:APERture", {Number}, OfActiveTrace<&TMeasurement::SetSmoothingAperture>},
@@ -65,8 +66,8 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#:TRACe#:CORRection:STATus?", {}, OfTrace<&TMeasurement::GetCorrectionStatus>},
     {"CALCulate#[:SELected]:CONVersion:FUNCtion",
      {Word("IMPedance|ADMittance|INVersion|CONJugation")},
-     OfActiveTrace<&TMeasurement::SetConversionByName>},
-    {"CALCulate#[:SELected]:CONVersion:FUNCtion?", {}, OfActiveTrace<&TMeasurement::GetConversionName>},
+     OfActiveTrace<&SetConversionByName>},
+    {"CALCulate#[:SELected]:CONVersion:FUNCtion?", {}, OfActiveTrace<&ConversionName>},
     {"CALCulate#[:SELected]:CONVersion[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetConversionOn>},
     {"CALCulate#[:SELected]:CONVersion[:STATe]?", {}, OfActiveTrace<Setting<&TTraceSettings::ConversionOn>>},
 };

@@ -5,14 +5,13 @@
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
 #include "sweep/ScannerModule.h"
+#include "traces/Layouts.h"
 #include "traces/Measurement.h"
 #include "traces/Setters.h"
 
 namespace {
 
-// By layout.
-constexpr std::array LayoutCounts = {1, 2, 2, 3, 3, 4, 4, 6, 8, MaxChannelCount};
-constexpr int LastLayout = static_cast<int>(LayoutCounts.size()) - 1;
+constexpr int LastLayout = ChannelLayoutCount - 1;
 
 const auto Section = QStringLiteral("Network analyzer");
 const auto LayoutKey = QStringLiteral("ChannelLayout");
@@ -56,7 +55,7 @@ TMeasurement* TChannels::FindTrace(uint64_t id) const noexcept {
 // ---- Which channels are shown
 
 int TChannels::ChannelCount() const noexcept {
-    return LayoutCounts[static_cast<size_t>(FChannelLayout)];
+    return LayoutPlaceCount(FChannelLayout);
 }
 
 bool TChannels::IsShown(int i) const noexcept {

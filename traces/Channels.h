@@ -15,7 +15,7 @@ struct TScannerModule;
 
 constexpr int MaxChannelCount = 9;
 
-// How many digits readouts have; the display settings answer it.
+// How many digits readouts have, as the display settings say.
 class TReadoutDigits {
 public:
     virtual ~TReadoutDigits() = default;
@@ -35,7 +35,7 @@ public:
     TScannerModule& ScannerModule;
     TReadoutDigits* ReadoutDigits = nullptr;  // 7 and 5 digits without one
 
-    TEvent<> OnLayoutChange;  // other channels are shown, or they stand elsewhere
+    TEvent<> OnLayoutChange;  // other channels are shown, or in other places
     TEvent<> OnActiveChange;  // at every SetActiveChannel
 
     TRangeView* ChannelView(int i) const noexcept;  // null outside 0..8

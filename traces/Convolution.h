@@ -25,7 +25,7 @@ private:
     TComplexVector FSpectrum;
 };
 
-// One reading that is no number would blank all results of a transform: it counts as 0.
+// A single invalid reading would spoil every result of a transform, so it counts as 0.
 inline TComplex FiniteOrZero(const TComplex& z) noexcept {
     return std::isfinite(z.real()) && std::isfinite(z.imag()) ? z : TComplex();
 }

@@ -8,7 +8,7 @@
 
 QByteArray ExportNumber(double value) {
     char text[32];
-    // Adding 0 makes a plain zero of a negative one.
+    // Adding 0 turns -0 into 0.
     const auto end = std::to_chars(text, text + sizeof text, value + 0.0, std::chars_format::scientific, 8).ptr;
     return QByteArray(text, end - text).toUpper();
 }

@@ -87,7 +87,7 @@ void TLimitLine::LimitLineTest() {
     // Scratch for all tests. What has failed once is taken out: no number of overlapping segments makes the test slow.
     thread_local TTraceCurve rest;
     rest = curve;
-    // By how many more segments a point is covered than the one before it.
+    // How many more segments cover a point than the point before it.
     thread_local std::vector<int> covering;
     covering.assign(static_cast<size_t>(curve.Count()) + 1, 0);
 
@@ -121,7 +121,7 @@ void TLimitLine::LimitLineTest() {
     for (int i = 0; i < curve.Count(); ++i) {
         const auto at = static_cast<size_t>(i);
         segments += covering[at];
-        // What is no number fails wherever there is a limit.
+        // An invalid value fails wherever there is a limit.
         if (segments > 0 && std::isnan(rest.Y()[at])) FFailList.push_back(i);
     }
 }
@@ -176,7 +176,7 @@ void TLimitLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         read(TypeKey + QString::number(i), segment.LimitType, TLimitType::Off, TBounds{0, 2});
         FTable.Append(segment);
     }
-    // It is for the next sweep.
+    // The next sweep is the first to be tested by it.
     FFailList.clear();
     FTestStale = false;
 }

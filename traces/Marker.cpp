@@ -20,7 +20,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// The first one of two words of the same sound is what a client gets who asks for it.
+// Where two searches share a word, clients set the first one.
 constexpr TKeyword<TSearchType> SearchNames[] = {
     {"MAX"_L1, TSearchType::Maximum},  {"MIN"_L1, TSearchType::Minimum},     {"PEAK"_L1, TSearchType::Peak},
     {"PEAK"_L1, TSearchType::MaxPeak}, {"LPE"_L1, TSearchType::PeakLeft},    {"RPE"_L1, TSearchType::PeakRight},
@@ -190,7 +190,7 @@ void TMarker::SetSearchRangeOn(bool on) {
 
 void TMarker::SetSearchStart(double stimulus) {
     if (std::isnan(stimulus)) return;
-    FList.FollowAxis();  // what is set now lies on the present axis already
+    FList.FollowAxis();  // the new value belongs to the present axis
     FSearchStart = Trace().Axis().Clamp(stimulus);
     Settle();
 }
@@ -222,7 +222,7 @@ void TMarker::SetTargetTransition(TPolarity transition) {
     if (Choose(FTargetTrans, transition, TPolarity::Both)) Settle();
 }
 
-// Moves to what the search finds, if anything, and tells nobody.
+// Moves to what the search finds, if anything, and notifies nobody.
 bool TMarker::Follow(TSearchType type) {
     const TTraceAxis axis = Trace().Axis();
     double from = axis.First, to = axis.Last;

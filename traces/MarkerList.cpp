@@ -53,7 +53,7 @@ void TMarkerList::SetActiveMarker(int number) {
 
 TMarker& TMarkerList::AddNew(int number) {
     if (number == ReferenceMarkerNumber) FEnableReference = true;
-    // Its place counts on the present axis, whatever comes next.
+    // Its place belongs to the present axis.
     FollowAxis();
     return *New<TMarker>(this, *this, number);
 }
@@ -72,8 +72,8 @@ bool TMarkerList::AddMarker() {
     return true;
 }
 
-// The numbers of the others close up, and the active marker stays it. When it is the one that goes, the one before it
-// follows.
+// The numbers of the others close up, and the active marker stays active. When it is the one that is deleted, the one
+// before it follows.
 void TMarkerList::Delete(int number) {
     const int active = GetActiveMarkerIndex();
     delete FindMarker(number);
@@ -190,7 +190,7 @@ bool TMarkerList::IsFlatnessRangeValid() const noexcept {
     return MarkersDiffer(FFlatnessStart, FFlatnessStop);
 }
 
-// Markers have gone, or others were chosen.
+// Markers were deleted, or others were chosen.
 void TMarkerList::CheckRanges() {
     FStatRange = FStatRange && IsStatRangeValid();
     FFlatness = FFlatness && IsFlatnessRangeValid();

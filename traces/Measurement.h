@@ -116,7 +116,7 @@ public:
     double GetMinValue() const;
     double GetTopValue() const;
     double GetFullScale() const;
-    double GetScalePerDivision() const;  // of a round chart its one scale, from the centre to the rim
+    double GetScalePerDivision() const;  // of a round chart the full scale, from the centre to the rim
     void SetScaleDiv(double value);
     void SetRefValue(double value);
     void SetRefPosition(int divisions);
@@ -132,32 +132,6 @@ public:
     void SelectTraceDisplayByIndex(int index);
     void SelectMemoryByIndex(int index);
 
-    // Names for people, remote commands and files. Setters raise the error number that stands behind them.
-    QString GetParameterName() const;
-    void SetParameterByName(const QString& name);
-    QString GetParameterCaption() const;
-    QString GetFormatName() const;
-    void SetFormatByName(const QString& name);  // 209
-    QString GetFormatCaption() const;
-    QString GetConversionName() const;
-    void SetConversionByName(const QString& name);  // 217
-    QString GetConversionCaption() const;
-    QString GetDataMathName() const;
-    void SetDataMathByName(const QString& name);  // 210
-    QString GetDataMathCaption() const;
-    QString GetTransformTypeName() const;
-    void SetTransformTypeByName(const QString& name);
-    QString GetTransformStimulusName() const;
-    void SetTransformStimulusByName(const QString& name);
-    QString GetTimeDomainUnitName() const;
-    void SetTimeDomainUnitByName(const QString& name);  // 224
-    QString GetGatingShapeName() const;
-    void SetGatingShapeByName(const QString& name);  // 218
-    QString GetGatingTypeName() const;
-    void SetGatingTypeByName(const QString& name);  // 219
-    QString GetReflectionTypeName() const;
-    void SetReflectionTypeByName(const QString& name);  // 219
-
     // Time domain and gate.
     void SetTransformOn(bool on);
     void SetGatingOn(bool on);
@@ -172,7 +146,7 @@ public:
     double GetImpulseWidth() const;  // s
     void SetImpulseWidth(double seconds);
     void SetLowPassFrequency();
-    void RangeChanged();  // the stimulus of the channel is another one
+    void RangeChanged();  // the stimulus of the channel has changed
 
     // In seconds.
     double GetMinTransformTime() const;
@@ -209,8 +183,8 @@ public:
 
     // Values as shown.
     int PointCount() const;
-    bool IsMeasured(int i) const;  // false where the first sweep after a change of the stimulus has yet to come
-    void HideUnmeasured(std::span<TComplex> shown) const;  // such points become what is not a number
+    bool IsMeasured(int i) const;  // false while a point waits for the first sweep after a change of the stimulus
+    void HideUnmeasured(std::span<TComplex> shown) const;  // such points become NaN
     double GetStimulusValue(int i) const;
     double GetDisplayValue(int i) const;
     TComplex GetDisplayPoint(int i) const;  // pair
@@ -316,7 +290,7 @@ private:
     friend class TMemoryTrace;  // goes through the same steps
     friend class TMarkerList;   // follows the sweeps
 
-    // What setters end with: the results are to be worked out anew, or only the look is another one.
+    // What setters end with: the results must be worked out again, or only the chart looks different.
     void ResultsChanged();
     void LookChanged();
     void TimeDomainChanged(bool inUse);
@@ -387,8 +361,8 @@ private:
 
     bool FStale = true;                       // all steps must run before the next read
     uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
-    double FSystemZ0 = 0;                     // the impedance that they went by
-    TDataMath FAppliedMath = TDataMath::Off;  // what GetDataMath said when all steps last ran
+    double FSystemZ0 = 0;                     // the system impedance at that time
+    TDataMath FAppliedMath = TDataMath::Off;  // GetDataMath() when all steps last ran
     bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
     // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.
     TPointRun FFresh, FFormatted, FDone;
@@ -407,7 +381,5 @@ private:
     TMemoryList FMemories;
 };
 
-// Untranslated caption of a format, for lists of all formats.
-QString FormatCaption(TTraceFormat format);
 // What the first or second number of a pair is called in a format that shows two.
 QString GetPairComponentCaption(TTraceFormat format, bool second);

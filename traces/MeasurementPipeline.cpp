@@ -77,7 +77,7 @@ void TMeasurement::MeasurePoints(int first, int last) {
     const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
     for (int i = first; i <= last; ++i) {
         const auto at = static_cast<size_t>(i);
-        const TComplex value = shift(measured.empty() ? NoReading : measured[at], points.Frequency[at]);
+        const TComplex value = shift(measured.empty() ? Unmeasured : measured[at], points.Frequency[at]);
         FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
     }
 }
@@ -147,7 +147,7 @@ void TMeasurement::RunAllSteps() {
     FAppliedMath = GetDataMath();
     const int count = FRange.PointCount();
     for (TComplexVector* const values : {&FValues, &FFormattedValues}) values->resize(static_cast<size_t>(count));
-    FHoldValues.clear();  // held values of another kind mean nothing
+    FHoldValues.clear();  // they cannot be compared with values of another kind
     FFresh = FFormatted = FDone = {};
     MeasurePoints(0, count - 1);
     ApplyGatingAndTransform();
@@ -171,7 +171,7 @@ void TMeasurement::MarkMemories() {
 }
 
 void TMeasurement::UpdatePending() const {
-    // Results are worked out late: for readers they have been there all the time.
+    // Results are worked out late, which readers do not notice.
     auto& self = const_cast<TMeasurement&>(*this);
     if (!IsStale()) return self.TakeInFresh();
     self.BringUpToDate();

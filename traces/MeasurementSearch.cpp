@@ -14,13 +14,12 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// Of the axis. A place that near to the marker is the marker's own.
+// As a part of the axis. A place that is no farther from the marker is the marker's own.
 constexpr double SamePlace = 1e-9;
 
 enum class TSide { Nearest, Left, Right };
 
-// Which of the places, which grow, is the next one to a fraction of the axis. Of two that are equally near the right
-// one.
+// The ascending place that is next to a fraction of the axis; of two that are equally near, the right one.
 template <class TPlace, class TFraction>
 std::optional<double> NextPlace(const std::vector<TPlace>& places, TSide side, double from, TFraction&& fraction) {
     const auto firstFrom = [&](double least) {
@@ -79,7 +78,7 @@ constexpr TKeyword<TFunction> FunctionNames[] = {{"PTP"_L1, TFunction::PTP},   {
 
 }  // namespace
 
-// A step of more than half a turn is a phase that wraps, and crosses nothing.
+// A phase step of more than half a turn is a wrap, which crosses nothing.
 double TMeasurement::LongestStep() const noexcept {
     return FSettings.TraceFormat == TTraceFormat::PHAS ? 180 : std::numeric_limits<double>::infinity();
 }

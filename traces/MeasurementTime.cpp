@@ -14,7 +14,7 @@
 namespace {
 
 constexpr double Foot = 0.3048;       // m
-constexpr double NoLimit = 1e5;       // s, on a sweep that has no span
+constexpr double NoLimit = 1e5;       // s, for a sweep without a span
 constexpr double LeastWindow = 1e-9;  // s
 
 // How wide an impulse and how long a step is in the transform, by the whole numbers of the Kaiser parameter: seconds
@@ -150,7 +150,7 @@ void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
     if (!Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) return;
     FMarkers.FollowAxis();
     if (FSettings.EnableTransform) {
-        // The tables of the tests count in the unit of the axis.
+        // The limits of the tests are in the unit of the axis.
         ++FSweepRevision;
         RunTests();
     }

@@ -162,7 +162,7 @@ double TMeasurement::StimulusToSI(double value) const {
         case TUnit::Milliseconds:
             return value * 0.001;
         case TUnit::MHz:
-            // Nothing is set finer than a tenth of a hertz.
+            // Frequencies are set in steps of a tenth of a hertz.
             return std::floor(value * 1e7 + 0.5) * 0.1;
         case TUnit::Dbm:
         case TUnit::Metres:
@@ -296,7 +296,7 @@ void TMeasurement::AutoFullScale() {
         const double size = std::abs(points[i]);
         if (std::isfinite(size) && IsMeasured(static_cast<int>(i))) greatest = std::max(greatest, size);
     }
-    // What noise lifts a little above total reflection does not halve the picture.
+    // Noise lifts total reflection a little above 1: that must not halve the picture.
     constexpr double noise = 1.01;
     if (greatest > 0) SetScalePerDivision(RoundScale(greatest / noise));
 }

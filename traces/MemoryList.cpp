@@ -23,7 +23,7 @@ void TMemoryList::SetActiveIndex(int i) {
     if (Count() > 0 && Replace(FActiveIndex, Limit(i, 0, Count() - 1))) Changed();
 }
 
-// The active memory is another one.
+// Another memory is active.
 void TMemoryList::Changed() {
     for (int i = 0; i < Count(); ++i) GetItem(i)->FTag = i;
     if (Count() == 0 && FTrace.ShowsMemory()) FTrace.SetTraceDisplay(TTraceDisplay::Data);

@@ -103,7 +103,7 @@ void TPeakLimit::WriteToIni(TFastIni& ini, const QString& section) const {
 void TPeakLimit::ReadFromIni(const TFastIni& ini, const QString& section) {
     ForEachSetting(*this, TSettingReader{ini, section});
     if (FBegArgument > FEndArgument) std::swap(FBegArgument, FEndArgument);
-    // It is for the next sweep.
+    // The next sweep is the first to be tested by it.
     FFailList.clear();
     FTestStale = false;
 }

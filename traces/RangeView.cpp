@@ -10,6 +10,7 @@
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
+#include "traces/Layouts.h"
 #include "traces/Measurement.h"
 #include "traces/Setters.h"
 
@@ -25,7 +26,7 @@ TCorrectionState Covers(double first, double last, std::span<const double> point
     return first > points.front() || last < points.back() ? TCorrectionState::Outside : TCorrectionState::Inside;
 }
 
-// How the points of a channel lie to those of a correction, both ascending.
+// How the points of a channel lie relative to those of a correction, both ascending.
 TCorrectionState CompareGrids(std::span<const double> points, std::span<const TPowerAdjPoint> correction) {
     if (points.empty() || correction.empty()) return TCorrectionState::Off;
     const auto same = [](double f, const TPowerAdjPoint& point) { return SameValue(f, point.Frequency); };
@@ -99,7 +100,7 @@ void TRangeView::ApplyRecalledState() {
     FollowRange(Scanner().TriggerMode() != TTriggerMode::Hold);
 }
 
-// The stimulus is another one. Channels that are not in the sweep change all the same.
+// The stimulus has changed. Channels that are not in the sweep follow it, too.
 void TRangeView::FollowRange(bool sweep) {
     TScanner& scanner = Scanner();
     const bool swept = scanner.Sweeps(*FRange);
@@ -283,12 +284,11 @@ void TRangeView::SetEnableCableLoss(bool on) {
 // ---- Graphs
 
 int TRangeView::GraphCount() const {
-    constexpr std::array counts = {1, 2, 2, 3, 3, 4, 4, 6, 8};
-    return IsKnownLayout() ? counts[static_cast<size_t>(FSettings.TraceLayout)] : 1;
+    return IsKnownLayout() ? LayoutPlaceCount(FSettings.TraceLayout) : 1;
 }
 
 bool TRangeView::IsKnownLayout() const noexcept {
-    return FSettings.TraceLayout >= 0 && FSettings.TraceLayout <= 8;
+    return FSettings.TraceLayout >= 0 && FSettings.TraceLayout < GraphLayoutCount;
 }
 
 int TRangeView::SubViewIndexOfTrace(const TMeasurement& trace) const {
@@ -307,7 +307,7 @@ void TRangeView::LayoutSubViews() {
     SubView(graph).SelectTrace(active.Index());
     if (FSettings.ActiveSubView < GraphCount() || FSettings.SubViewMaximized)
         FSettings.ActiveSubView = graph;
-    else  // the active graph has gone: the first one takes over, with its own trace
+    else  // the active graph is gone: the first one takes over, with its own trace
         SelectSubView(0);
 }
 

@@ -154,7 +154,7 @@ private:
     TPowerAdjust FPowerAdjust;
     std::unique_ptr<TMeasureList> FTraceList;
     std::array<TSubView, 8> FSubViews;
-    // How the power correction lies to the points, and to which list of them.
+    // How the power correction lies relative to the points, and to which list of them.
     mutable TCorrectionState FPowerState = TCorrectionState::Off;
     mutable uint64_t FComparedRevision = 0;
     TComplex FVVMReading{1e-9, 1e-9};

@@ -92,7 +92,7 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
     UpdateSourcePorts();
 
     if (HasData(type)) {
-        // What was saved shall be seen.
+        // Another sweep would replace what was saved.
         Scanner().SetTriggerMode(TTriggerMode::Hold);
         const QByteArray data = IsFourPort() ? QByteArray() : ini.ReadBinaryStream(section, DataKey);
         if (!data.isEmpty() && FRange->ReadPointData(data)) OnRangeSweepDone();

@@ -120,7 +120,7 @@ void TRippleLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         segment.RippleType = ini.ReadInteger(section, TypeKey + QString::number(i), 0) == 1;
         FTable.Append(segment);
     }
-    // It is for the next sweep.
+    // The next sweep is the first to be tested by it.
     FFailList.clear();
     FMeasuredRevision = 0;
     FTestStale = false;

@@ -6,8 +6,8 @@
 
 #include "foundation/TextConversions.h"
 
-// What the setters of traces and channels have in common. Each stores a value and tells whether it is another one; only
-// then there is something to do.
+// What the setters of traces and channels have in common: they store a value and return whether it has changed. Only
+// then is there anything to do.
 
 template <class T>
 bool Replace(T& field, std::type_identity_t<T> value) {
@@ -16,14 +16,14 @@ bool Replace(T& field, std::type_identity_t<T> value) {
     return true;
 }
 
-// Numbers outside of the table, which files and remote clients send, change nothing.
+// Files and remote clients may send numbers outside the enumeration: they are ignored.
 template <class T>
 requires std::is_enum_v<T>
 bool Choose(T& field, T value, T last) noexcept {
     return value >= T{} && value <= last && Replace(field, value);
 }
 
-// What is no number is never stored. Neither is infinity where no limit makes a number of it: files cannot hold it.
+// What is not a number is never stored. Nor is infinity, unless the limits replace it: files cannot hold it.
 inline bool ReplaceNumber(double& field, double value) noexcept {
     return std::isfinite(value) && Replace(field, value);
 }

@@ -99,7 +99,7 @@ void WindowSums(const TTask& task, std::span<const double> column, std::vector<d
     }
 }
 
-// Smooths numbers that begin with point task.From; those that are none are left out. A point without any neighbour
+// Smooths numbers that begin with point task.From; invalid ones are left out. A point without any neighbour
 // keeps its own value.
 void Smooth(const TTask& task, int count, bool both, std::span<const TComplex> numbers, std::span<const TComplex> in,
             std::span<TComplex> out) {

@@ -12,7 +12,7 @@
 int SmoothingReach(int count, double aperturePercent) noexcept;
 
 // The pairs first..last of a trace, each smoothed as if all were asked for. It reads the points within reach of them.
-// What is no number is left out.
+// Invalid values are left out.
 void SmoothPairs(TTraceFormat format, int reach, std::span<const TComplex> in, std::span<TComplex> out, int first,
                  int last);
 

@@ -43,7 +43,7 @@ TComplex NumbersOf(TComplex value, int format) noexcept {
 
 }  // namespace
 
-// What the trace does with its own values, done with an S-parameter of the channel.
+// Processes an S-parameter of the channel as the trace processes its own values.
 void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const {
     const std::vector<double>& frequencies = FRange.Points().Frequency;
     const TPhaseShift shift(FSettings);

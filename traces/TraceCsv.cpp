@@ -10,6 +10,7 @@
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
+#include "traces/TraceNames.h"
 
 // Traces as a table of text: a line for each point.
 
@@ -34,7 +35,7 @@ struct TColumns {
     }
 
     QString Caption() const {
-        const QString name = Trace.GetParameterCaption();
+        const QString name = ParameterCaption(Trace);
         if (!Pairs) return (name + u'(' + Trace.GetResponseUnit() + u')').leftJustified(CaptionWidth);
         const TTraceFormat format = Content == TContent::RealImaginary  ? TTraceFormat::POL
                                     : Content == TContent::DecibelAngle ? TTraceFormat::PLOG

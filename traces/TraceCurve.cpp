@@ -11,7 +11,7 @@ namespace {
 
 constexpr double Infinity = std::numeric_limits<double>::infinity();
 
-// Comparisons leave out what is not a number.
+// Comparisons with NaN are false, which leaves it out.
 void Include(TTraceCurve::TBounds& bounds, double low, double high) noexcept {
     if (low < bounds.Low) bounds.Low = low;
     if (high > bounds.High) bounds.High = high;
@@ -76,7 +76,7 @@ void TTraceCurve::Index() {
     }
 }
 
-// Blocks at the end that would not be full do not exist: nobody steps over them.
+// There are only full blocks: the points after the last one are visited one by one.
 void TTraceCurve::UpdateBlock(size_t level, size_t block) {
     TBounds bounds{Infinity, -Infinity};
     for (size_t i = block * BlockSize; i < (block + 1) * BlockSize; ++i) {
@@ -122,7 +122,7 @@ double TTraceCurve::YAt(double place) const noexcept {
 
 TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {
     if (FX.empty()) return {};
-    // Ends that differ from a point by rounding alone take it in.
+    // A point that lies outside by rounding alone is included.
     const double tolerance = 1e-9 * std::abs(FX.back() - FX.front());
     const double low = std::min(x1, x2) - tolerance;
     const double high = std::max(x1, x2) + tolerance;

@@ -41,7 +41,8 @@ struct TTraceStatistics {
     double PeakToPeak = 0;
 };
 
-// Abscissas never fall, or never rise. Values that are not finite are passed over; what has no other values gives none.
+// Abscissas never fall, or never rise. Values that are not finite are skipped; where there are no others, there is no
+// result.
 //
 // Searches work on places: point numbers with a fraction, which grow from the left to the right end of any axis. The
 // smallest and largest values of runs of points are known, so that a search steps over the runs that hold nothing for
@@ -51,7 +52,7 @@ public:
     TTraceCurve() = default;
     TTraceCurve(std::vector<double> x, std::vector<double> y);
 
-    // Other values in the same room: make(x, y) fills the two empty vectors.
+    // Takes other values and keeps its memory: make(x, y) fills the two empty vectors.
     template <class TMake>
     void Rebuild(TMake&& make) {
         FX.clear();
@@ -62,7 +63,7 @@ public:
 
     int Count() const noexcept { return static_cast<int>(FY.size()); }
     std::span<const double> X() const noexcept { return FX; }
-    std::span<const double> Y() const noexcept { return FY; }  // what is not finite is not a number
+    std::span<const double> Y() const noexcept { return FY; }  // NaN in place of what is not finite
 
     double PlaceOf(double x) const noexcept;  // limited to the curve
     double XAt(double place) const noexcept;  // interpolated
@@ -123,7 +124,7 @@ public:
         }
     }
 
-    // Visits points in the same way, and turns those into no numbers for which taken(i) is true.
+    // Visits points in the same way, and removes the values for which taken(i) is true: they become invalid.
     template <class TWanted, class TTaken>
     void TakeOut(TPointRun points, TWanted&& wanted, TTaken&& taken) {
         bool changed = false;

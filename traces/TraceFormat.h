@@ -11,7 +11,7 @@ struct TFormat {
     int RefPosition = 0;  // divisions from the top
 };
 
-// What never changes about a format: the bounds of its scale, and the scale that it begins with.
+// The constants of a format: the bounds of its scale, and the scale that it begins with.
 struct TFormatDefaults {
     double MinValue;  // of the reference
     double MaxValue;

@@ -13,7 +13,7 @@ constexpr double SpeedOfLight = 299'792'458;  // m/s
 // e^(j 2 pi a b), exact also where a b is many turns.
 TComplex Turn(double a, double b = 1) noexcept;
 
-// Data from a remote client are for all points or for none. Throws TAbortError 220.
+// Data from a remote client must be for all points. Throws TAbortError 220.
 void CheckPointCount(const TComplexVector& values, int count);
 
 // Whether a wave is measured at the port that sent it.
@@ -34,7 +34,7 @@ private:
     double FDelay;
 };
 
-// A value combined with that of a memory. A quotient by nothing is 0.
+// A value combined with that of a memory. Division by zero gives 0.
 TComplex ApplyDataMath(TDataMath math, const TComplex& data, const TComplex& memory) noexcept;
 
 // Formats that show two numbers of a point.
@@ -70,7 +70,7 @@ void FormatPoints(const TFormatRules& rules, std::span<const double> frequencies
 // The two numbers that a readout shows of a pair: the pair itself in formats with one number.
 TComplex ReadoutPair(TTraceFormat format, double receiverZ, const TComplex& pair) noexcept;
 
-// The pair that a hold keeps of two. What is no number never replaces one.
+// Which of two pairs a hold keeps. An invalid one never replaces a valid one.
 TComplex HeldPair(THoldType type, TTraceFormat format, const TComplex& held, const TComplex& now) noexcept;
 
 // In (-180, 180].

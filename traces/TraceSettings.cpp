@@ -15,7 +15,7 @@ bool TakeParameter(TTraceSettings& settings, TMeasMode mode, int rport, int spor
             sport = 0;
             break;
         case TMeasMode::Power:
-            // No quantity of its own any more.
+            // No longer a quantity of its own.
             mode = TMeasMode::SPorts;
             rport = sport = 0;
             break;

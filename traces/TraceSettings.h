@@ -57,7 +57,7 @@ struct TTraceSettings {
     TPolarity FunctionTargetTransition = TPolarity::Both;
 };
 
-// Takes over what to measure and tells whether it is something else than before. Modes that name one quantity bring
+// Stores what to measure and returns whether that has changed. Modes that name one quantity bring
 // their own ports; a mode that does not exist changes nothing.
 bool TakeParameter(TTraceSettings& settings, TMeasMode mode, int rport, int sport) noexcept;
 

@@ -56,7 +56,7 @@ enum class TPolarity : int { Positive = 0, Negative = 1, Both = 2 };
 enum class TBandwidthType : int { Bandpass = 0, Notch = 1 };
 enum class TBandwidthRef : int { Maximum = 0, Marker = 1, Minimum = 2 };
 
-// The remote doors number the limits otherwise: 1 upper, 2 lower.
+// Remote clients number the limits differently: 1 upper, 2 lower.
 enum class TLimitType : int { Off = 0, Lower = 1, Upper = 2 };
 enum class TPeakLimType : int { Both = 0, Stimulus = 1, Response = 2 };
 
@@ -71,7 +71,7 @@ struct TClickZone {
     bool Hover = false;
 };
 
-// For traces, markers and rows of tables: a number that nothing else in this run has or had. Editors and drags keep it
+// A number for a trace, a marker or the row of a table that is never used again in this run. Editors and drags keep it
 // in place of a pointer.
 inline uint64_t NewId() noexcept {
     static std::atomic<uint64_t> last = 0;

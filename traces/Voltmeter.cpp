@@ -27,7 +27,7 @@ constexpr TKeyword<TVVMFormat> FormatNames[] = {{"LOGP"_L1, TVVMFormat::LogPhase
                                                 {"SWR"_L1, TVVMFormat::SWR},
                                                 {"IMP"_L1, TVVMFormat::Impedance}};
 
-// A reading that could not be made.
+// An invalid reading.
 constexpr double NoReading = 1e-9;
 
 TComplex Ratio(TComplex a, TComplex b) noexcept {
@@ -211,7 +211,7 @@ void TRangeView::RemoveVVMValue(int i) {
     OnChange();
 }
 
-// An index that does not exist, a negative one too, means the last value.
+// Any index out of range, negative ones included, means the last value.
 ptrdiff_t TRangeView::VVMTablePlace(int i) const noexcept {
     const auto last = std::max<ptrdiff_t>(std::ssize(FVVMTable) - 1, 0);
     return i < 0 ? last : std::min<ptrdiff_t>(i, last);

@@ -1,9 +1,7 @@
-#include <algorithm>
-#include <span>
-
 #include "controls/VxlButtonBar.h"
 #include "display/ChannelWindow.h"
 #include "foundation/Errors.h"
+#include "traces/Layouts.h"
 #include "ui/MainFrm.h"
 #include "ui/MainModule.h"
 
@@ -14,30 +12,6 @@ namespace {
 const QString SegmentBar = QStringLiteral("bbSegmEdit");
 
 }  // namespace
-
-std::array<QRect, MaxChannelCount> LayoutChannelWindows(int layout, QRect area) {
-    // The windows of each row, by layout.
-    constexpr std::array<std::array<int, 4>, 10> rowsOfLayouts{
-        {{1}, {1, 1}, {2}, {1, 2}, {1, 1, 1}, {2, 2}, {1, 1, 1, 1}, {2, 2, 2}, {2, 2, 2, 2}, {3, 3, 3}}};
-    std::array<QRect, MaxChannelCount> places;
-    if (layout < 0 || layout >= static_cast<int>(rowsOfLayouts.size())) return places;
-    const std::array<int, 4>& rows = rowsOfLayouts[static_cast<size_t>(layout)];
-    // The last part takes what the division leaves.
-    const auto edge = [](int length, int parts, int i) { return i == parts ? length : i * (length / parts); };
-    const int rowCount = static_cast<int>(std::ranges::count_if(rows, [](int cells) { return cells > 0; }));
-    size_t window = 0;
-    for (int row = 0; row < rowCount; ++row) {
-        const int top = edge(area.height(), rowCount, row);
-        const int bottom = edge(area.height(), rowCount, row + 1);
-        const int cells = rows[static_cast<size_t>(row)];
-        for (int cell = 0; cell < cells; ++cell) {
-            const int left = edge(area.width(), cells, cell);
-            const int right = edge(area.width(), cells, cell + 1);
-            places[window++] = QRect(area.left() + left, area.top() + top, right - left, bottom - top);
-        }
-    }
-    return places;
-}
 
 void TMainFrm::CreateChannelWindows() {
     FMain.ViewProperties.DrawingAllowed = [this] { return isVisible(); };
@@ -70,7 +44,7 @@ TChannelWindow* TMainFrm::ChannelWindow(int i) const noexcept {
 void TMainFrm::OnGraphAreaResize() {
     const TChannels& channels = FMain.Channels;
     const QRect area = plGraphArea->rect();
-    const auto places = LayoutChannelWindows(channels.ChannelLayout(), area);
+    const auto places = LayoutPlaces(channels.ChannelLayout(), area);
     for (int i = 0; i < MaxChannelCount; ++i) {
         TChannelWindow* const window = ChannelWindow(i);
         if (!window) return;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QMainWindow>
-#include <QRect>
 #include <QTimer>
 #include <array>
 
@@ -103,6 +102,3 @@ private:
     bool FFullScreen = false;  // as wanted; without a window manager Qt does not know
     QTimer FBoundsTimer;       // after a change of it
 };
-
-// Where the windows of a layout (0..9) stand in the area, row by row; the rest is empty.
-std::array<QRect, MaxChannelCount> LayoutChannelWindows(int layout, QRect area);

@@ -235,7 +235,7 @@ TEST(MemoRange, KeepsWhatItsTraceMeasured) {
                  {TMeasMode::SPorts, 1, {0, 2}},
                  {TMeasMode::A, 0, 3},
                  {TMeasMode::R, 0, 4},
-                 {TMeasMode::TPorts, 3, NoReading}};
+                 {TMeasMode::TPorts, 3, Unmeasured}};
     for (const auto& c : cases) {
         SCOPED_TRACE(static_cast<int>(c.Mode));
         TMemoRange memory(range, c.Mode, c.Receiver, 0);

@@ -3,6 +3,7 @@
 #include "foundation/FastIni.h"
 #include "tests/traces/Model.h"
 #include "traces/MemoryTrace.h"
+#include "traces/TraceNames.h"
 
 using namespace Qt::StringLiterals;
 
@@ -93,7 +94,7 @@ TEST(ChannelState, DefaultsAreNotWritten) {
     model.View.LoadChannelState(ini, Section, TSaveType::Cal, false);
     EXPECT_EQ(model.View.TraceList().Count(), 1);
     EXPECT_EQ(model.View.Settings().Divisions, 10);
-    EXPECT_EQ(model.View.TraceList().Active().GetParameterName(), u"S11"_s);
+    EXPECT_EQ(ParameterName(model.View.TraceList().Active()), u"S11"_s);
 }
 
 TEST(ChannelState, SurvivesDamagedFiles) {
@@ -133,8 +134,8 @@ TEST(ChannelState, SurvivesDamagedFiles) {
     EXPECT_EQ(list.ActiveIndex(), 7);
     EXPECT_EQ(model.View.Settings().Divisions, 4);
     const TMeasurement& first = *list.GetItem(0);
-    EXPECT_EQ(first.GetParameterName(), u"S11"_s);
-    EXPECT_EQ(first.GetFormatName(), u"MLOG"_s);
+    EXPECT_EQ(ParameterName(first), u"S11"_s);
+    EXPECT_EQ(FormatName(first), u"MLOG"_s);
     EXPECT_EQ(first.GetScaleDiv(), 10);
     EXPECT_EQ(first.GetRefValue(), 1000);
     EXPECT_EQ(first.Settings().TraceDisplay, TTraceDisplay::Data);

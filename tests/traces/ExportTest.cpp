@@ -8,6 +8,7 @@
 #include "tests/traces/Model.h"
 #include "traces/ExportText.h"
 #include "traces/MeasureList.h"
+#include "traces/TraceNames.h"
 
 using namespace Qt::StringLiterals;
 
@@ -124,12 +125,12 @@ TEST(Exports, WriteNothingWhereAFourPortAnalyzerHasNoSource) {
     const QTemporaryDir folder;
     const QString name = folder.filePath(u"filter"_s);
     const auto line = [&](const QString& extension, int i) { return ReadRegularFile(name + extension).split('\n')[i]; };
-    model.Trace.SetParameterByName(u"S31"_s);
+    SetParameterByName(model.Trace, u"S31"_s);
     model.Trace.SaveTouchstone(name, {.TouchType = 1, .TouchFormat = 1});
     EXPECT_EQ(line(u".s2p"_s, 5).mid(14),
               "\t 5.00000000E-01\t 0.00000000E+00\t 2.50000000E-01\t 0.00000000E+00"
               "\t 1.00000000E-10\t 0.00000000E+00\t 1.00000000E-10\t 0.00000000E+00\r");
-    model.Trace.SetParameterByName(u"S22"_s);
+    SetParameterByName(model.Trace, u"S22"_s);
     model.Trace.SaveTouchstone(name, {});
     EXPECT_TRUE(line(u".s1p"_s, 3).contains("S22: Re/Im"));
     EXPECT_EQ(line(u".s1p"_s, 5).mid(14), "\t 1.25000000E-01\t 0.00000000E+00\r");

@@ -5,6 +5,7 @@
 #include "foundation/FastIni.h"
 #include "tests/traces/Model.h"
 #include "traces/MemoryTrace.h"
+#include "traces/TraceNames.h"
 
 using namespace Qt::StringLiterals;
 
@@ -91,7 +92,7 @@ TEST(Memories, ServeDataMathWhileTheyFitTheSweep) {
         model.Sweep(0.25, 0.25);
         EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.25, 1e-12);
     }
-    EXPECT_EQ(trace.GetDataMathName(), u"ADD"_s);
+    EXPECT_EQ(DataMathName(trace), u"ADD"_s);
     // The choice waits for a memory that fits.
     model.SetTenPoints();
     model.Range.SetSweepMode(TSweepMode::LIN);

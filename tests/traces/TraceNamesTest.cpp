@@ -3,6 +3,7 @@
 
 #include "foundation/Errors.h"
 #include "tests/traces/Model.h"
+#include "traces/TraceNames.h"
 
 using namespace Qt::StringLiterals;
 
@@ -10,8 +11,8 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-using TGetter = QString (TMeasurement::*)() const;
-using TSetter = void (TMeasurement::*)(const QString&);
+using TGetter = QString (*)(const TMeasurement&);
+using TSetter = void (*)(TMeasurement&, const QString&);
 
 struct TSetting {
     std::string What;
@@ -24,11 +25,10 @@ struct TSetting {
 }  // namespace
 
 TEST(TraceNames, SetAndTellEverySetting) {
-    using M = TMeasurement;
     const TSetting settings[] = {
         {"format",
-         &M::SetFormatByName,
-         &M::GetFormatName,
+         &SetFormatByName,
+         &FormatName,
          209,
          {{u"mlog", u"MLOG"},
           {u"PHASe", u"PHAS"},
@@ -47,39 +47,31 @@ TEST(TraceNames, SetAndTellEverySetting) {
           {u"PLOG", u"PLOG"},
           {u"POLAR", u"POL"}}},
         {"conversion",
-         &M::SetConversionByName,
-         &M::GetConversionName,
+         &SetConversionByName,
+         &ConversionName,
          217,
          {{u"ADMittance", u"ADM"}, {u"inv", u"INV"}, {u"CONJ", u"CONJ"}, {u"Imp1", u"IMP"}}},
-        {"transform",
-         &M::SetTransformTypeByName,
-         &M::GetTransformTypeName,
-         0,
-         {{u"LPASs", u"LPAS"}, {u"bpas", u"BPAS"}}},
+        {"transform", &SetTransformTypeByName, &TransformTypeName, 0, {{u"LPASs", u"LPAS"}, {u"bpas", u"BPAS"}}},
         {"stimulus",
-         &M::SetTransformStimulusByName,
-         &M::GetTransformStimulusName,
+         &SetTransformStimulusByName,
+         &TransformStimulusName,
          0,
          {{u"STEP", u"STEP"}, {u"IMPulse", u"IMP"}}},
         {"unit",
-         &M::SetTimeDomainUnitByName,
-         &M::GetTimeDomainUnitName,
+         &SetTimeDomainUnitByName,
+         &TimeDomainUnitName,
          224,
          {{u"METers", u"MET"}, {u"FEET", u"FEET"}, {u"sec", u"SEC"}}},
         {"gate shape",
-         &M::SetGatingShapeByName,
-         &M::GetGatingShapeName,
+         &SetGatingShapeByName,
+         &GatingShapeName,
          218,
          {{u"MAXimum", u"MAX"}, {u"WIDE", u"WIDE"}, {u"MINimum", u"MIN"}, {u"norm", u"NORM"}}},
-        {"gate type", &M::SetGatingTypeByName, &M::GetGatingTypeName, 219, {{u"NOTCh", u"NOTC"}, {u"BPASs", u"BPAS"}}},
-        {"reflection",
-         &M::SetReflectionTypeByName,
-         &M::GetReflectionTypeName,
-         219,
-         {{u"OWAY", u"OWAY"}, {u"rtrip", u"RTRip"}}},
+        {"gate type", &SetGatingTypeByName, &GatingTypeName, 219, {{u"NOTCh", u"NOTC"}, {u"BPASs", u"BPAS"}}},
+        {"reflection", &SetReflectionTypeByName, &ReflectionTypeName, 219, {{u"OWAY", u"OWAY"}, {u"rtrip", u"RTRip"}}},
         {"parameter",
-         &M::SetParameterByName,
-         &M::GetParameterName,
+         &SetParameterByName,
+         &ParameterName,
          0,
          {{u"S21", u"S21"},
           {u"s11", u"S21"},
@@ -93,63 +85,63 @@ TEST(TraceNames, SetAndTellEverySetting) {
     for (const TSetting& setting : settings) {
         SCOPED_TRACE(setting.What);
         for (const auto& [text, answer] : setting.Texts) {
-            (model.Trace.*setting.Set)(QString::fromUtf16(text));
-            EXPECT_EQ((model.Trace.*setting.Get)(), QString::fromUtf16(answer));
+            setting.Set(model.Trace, QString::fromUtf16(text));
+            EXPECT_EQ(setting.Get(model.Trace), QString::fromUtf16(answer));
         }
-        const QString before = (model.Trace.*setting.Get)();
+        const QString before = setting.Get(model.Trace);
         int error = 0;
         try {
-            (model.Trace.*setting.Set)(u"X"_s);
+            setting.Set(model.Trace, u"X"_s);
         } catch (const TAbortError& e) {
             error = e.Number;
         }
         EXPECT_EQ(error, setting.Error);
-        EXPECT_EQ((model.Trace.*setting.Get)(), before);
+        EXPECT_EQ(setting.Get(model.Trace), before);
     }
 }
 
 TEST(TraceNames, KeepAStepWhenALowPassTransformIsAskedFor) {
     TModel model;
-    model.Trace.SetTransformStimulusByName(u"IMP"_s);
+    SetTransformStimulusByName(model.Trace, u"IMP"_s);
     EXPECT_EQ(model.Trace.Settings().ResponseType, TResponseType::Bandpass);
-    model.Trace.SetTransformStimulusByName(u"STEP"_s);
-    model.Trace.SetTransformTypeByName(u"LPAS"_s);
+    SetTransformStimulusByName(model.Trace, u"STEP"_s);
+    SetTransformTypeByName(model.Trace, u"LPAS"_s);
     EXPECT_EQ(model.Trace.Settings().ResponseType, TResponseType::LowpassStep);
 }
 
 TEST(TraceNames, FollowTheFamilyOfTheAnalyzer) {
     TModel model(9);
     TMeasurement& trace = model.Trace;
-    EXPECT_EQ(trace.GetParameterName(), u"S11"_s);
+    EXPECT_EQ(ParameterName(trace), u"S11"_s);
     EXPECT_EQ(trace.Settings().MeasMode, TMeasMode::SPorts);
     for (const char* const name :
          {"S22", "S31", "S41", "S32", "S42", "T11", "T31", "T41", "R1", "T22", "T32", "T42", "R2"}) {
-        trace.SetParameterByName(QLatin1StringView(name));
-        EXPECT_EQ(trace.GetParameterName(), QLatin1StringView(name));
-        EXPECT_EQ(trace.GetParameterCaption(), QLatin1StringView(name));
+        SetParameterByName(trace, QLatin1StringView(name));
+        EXPECT_EQ(ParameterName(trace), QLatin1StringView(name));
+        EXPECT_EQ(ParameterCaption(trace), QLatin1StringView(name));
     }
-    trace.SetParameterByName(u"S21"_s);
-    EXPECT_EQ(trace.GetParameterName(), u"R2"_s);
+    SetParameterByName(trace, u"S21"_s);
+    EXPECT_EQ(ParameterName(trace), u"R2"_s);
 
     // The conversion tells reflection from transmission.
     trace.SetConversionOn(true);
-    EXPECT_EQ(trace.GetConversionCaption(), u""_s);
-    EXPECT_EQ(trace.GetConversionName(), u""_s);
+    EXPECT_EQ(ConversionCaption(trace), u""_s);
+    EXPECT_EQ(ConversionName(trace), u""_s);
     trace.SelectParameterByIndex(1);
-    EXPECT_EQ(trace.GetParameterName(), u"S31"_s);
-    EXPECT_EQ(trace.GetConversionCaption(), u"Zt"_s);
+    EXPECT_EQ(ParameterName(trace), u"S31"_s);
+    EXPECT_EQ(ConversionCaption(trace), u"Zt"_s);
     trace.SelectParameterByIndex(3);
-    EXPECT_EQ(trace.GetConversionCaption(), u"Zr"_s);
+    EXPECT_EQ(ConversionCaption(trace), u"Zr"_s);
 }
 
 TEST(TraceNames, CaptionOfTransmissionTellsOfTheFrequencyOffset) {
     TModel model;
     model.Trace.SelectParameterByIndex(1);
-    EXPECT_EQ(model.Trace.GetParameterCaption(), u"S21"_s);
+    EXPECT_EQ(ParameterCaption(model.Trace), u"S21"_s);
     model.Range.SetFOMState(true);
-    EXPECT_EQ(model.Trace.GetParameterCaption(), u"SC21"_s);
+    EXPECT_EQ(ParameterCaption(model.Trace), u"SC21"_s);
     model.Trace.SelectParameterByIndex(2);
-    EXPECT_EQ(model.Trace.GetParameterCaption(), u"Abs A"_s);
+    EXPECT_EQ(ParameterCaption(model.Trace), u"Abs A"_s);
     model.Trace.SelectFormatByIndex(1);
-    EXPECT_EQ(model.Trace.GetFormatCaption(), u"SWR"_s);
+    EXPECT_EQ(FormatCaption(model.Trace.Settings().TraceFormat), u"SWR"_s);
 }

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "tests/traces/Model.h"
+#include "traces/TraceNames.h"
 
 using namespace Qt::StringLiterals;
 
@@ -65,7 +66,7 @@ TEST(TraceSettings, IgnoreChoicesThatDoNotExist) {
     trace.SetMeasType(TMeasMode::Power);  // S11 in its place
     EXPECT_EQ(changes, 0);
     trace.SetMeasMode(TMeasMode::Power, 2, 1);
-    EXPECT_EQ(trace.GetParameterName(), u"S11"_s);
+    EXPECT_EQ(ParameterName(trace), u"S11"_s);
     EXPECT_EQ(trace.Settings().MeasMode, TMeasMode::SPorts);
     EXPECT_EQ(changes, 1);
 }

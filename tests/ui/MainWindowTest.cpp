@@ -9,26 +9,6 @@
 
 using namespace Qt::StringLiterals;
 
-TEST(MainWindow, ChannelsFillTheAreaInEveryLayout) {
-    constexpr std::array counts{1, 2, 2, 3, 3, 4, 4, 6, 8, 9};
-    const QRect area(0, 0, 1001, 701);
-    for (int layout = 0; layout < 10; ++layout) {
-        QRegion covered;
-        int count = 0, pixels = 0;
-        for (const QRect& place : LayoutChannelWindows(layout, area)) {
-            covered += place;
-            pixels += place.width() * place.height();
-            count += place.isEmpty() ? 0 : 1;
-        }
-        EXPECT_EQ(count, counts[static_cast<size_t>(layout)]) << layout;
-        EXPECT_EQ(covered, QRegion(area)) << layout;
-        EXPECT_EQ(pixels, area.width() * area.height()) << layout << ": windows overlap";
-    }
-    // Row by row, and the division's rest goes to the last.
-    EXPECT_EQ(LayoutChannelWindows(9, {0, 0, 1000, 700})[5], QRect(666, 233, 334, 233));
-    EXPECT_EQ(LayoutChannelWindows(3, {0, 0, 1000, 700})[2], QRect(500, 350, 500, 350));
-}
-
 TEST(MainWindow, ChannelWindowsFollowLayoutAndActiveChannel) {
     TRunningProgram program;
     TChannels& channels = program.Channels;

@@ -10,6 +10,7 @@
 #include "foundation/FastIni.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"
+#include "traces/TraceNames.h"
 #include "ui/RemoteServer.h"
 
 using namespace Qt::StringLiterals;
@@ -93,8 +94,8 @@ TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
         TWholeProgram program;
         TMeasureList& traces = program.Channels.ActiveTraceList();
         ASSERT_TRUE(WaitUntil([&] { return traces.Count() == 2 && traces.GetItem(1)->SweepRevision() > 0; }));
-        EXPECT_EQ(traces.GetItem(0)->GetParameterName(), u"S11"_s);
-        EXPECT_EQ(traces.GetItem(1)->GetParameterName(), u"S21"_s);
+        EXPECT_EQ(ParameterName(*traces.GetItem(0)), u"S11"_s);
+        EXPECT_EQ(ParameterName(*traces.GetItem(1)), u"S21"_s);
         EXPECT_TRUE(program.Main.MainFrm.windowTitle().contains(u"Demo"));
         if (start == 1) program.Instrument.Device.SetDemoMode(false);
     }

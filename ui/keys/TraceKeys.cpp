@@ -10,8 +10,9 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// A new trace shows the next parameter of the analyzer.
+// A new trace shows the next parameter of the analyzer, on the scale of the active one: so they can be compared.
 void AddNextTrace(TMeasureList& traces, const TModelFacts& analyzer) {
+    const TFormatList scales = traces.Active().Formats();
     const auto count = static_cast<size_t>(traces.Count());
     if (analyzer.Ports == 4) {
         const auto [receiver, source] = analyzer.MeasuredPairs[count % analyzer.MeasuredPairs.size()];
@@ -19,6 +20,7 @@ void AddNextTrace(TMeasureList& traces, const TModelFacts& analyzer) {
     } else {
         traces.AddTraceOfType(count % 2 == 0 ? TMeasMode::S11 : TMeasMode::S21, TTraceFormat::MLOG);
     }
+    traces.Active().Formats() = scales;
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include "traces/TraceNames.h"
+
 #include <array>
 
 #include "foundation/Keywords.h"
@@ -72,9 +74,10 @@ constexpr std::array<const char16_t*, TraceFormatCount> FormatCaptions = {
 
 // ---- Measured parameter
 
-QString TMeasurement::GetParameterName() const {
-    const QString receiver = QString::number(FSettings.RPort + 1), source = QString::number(FSettings.SPort + 1);
-    switch (FSettings.MeasMode) {
+QString ParameterName(const TMeasurement& trace) {
+    const QString receiver = QString::number(trace.Settings().RPort + 1),
+                  source = QString::number(trace.Settings().SPort + 1);
+    switch (trace.Settings().MeasMode) {
         case TMeasMode::S11:
             return QStringLiteral("S11");
         case TMeasMode::S21:
@@ -97,27 +100,27 @@ QString TMeasurement::GetParameterName() const {
     return {};
 }
 
-void TMeasurement::SetParameterByName(const QString& name) {
+void SetParameterByName(TMeasurement& trace, const QString& name) {
     const auto select = [&](const auto& table, auto&& set) {
         for (const TParameterName& parameter : table)
             if (name == parameter.Name) return set(parameter);
     };
-    if (FRange.Instrument().Device.Facts().Ports == 4)
-        select(FourPortParameters, [this](const TParameterName& p) { SetMeasMode(p.Mode, p.RPort, p.SPort); });
+    if (trace.Range().Instrument().Device.Facts().Ports == 4)
+        select(FourPortParameters, [&](const TParameterName& p) { trace.SetMeasMode(p.Mode, p.RPort, p.SPort); });
     else
-        select(TwoPortParameters, [this](const TParameterName& p) { SetMeasType(p.Mode); });
+        select(TwoPortParameters, [&](const TParameterName& p) { trace.SetMeasType(p.Mode); });
 }
 
-QString TMeasurement::GetParameterCaption() const {
-    switch (FSettings.MeasMode) {
+QString ParameterCaption(const TMeasurement& trace) {
+    switch (trace.Settings().MeasMode) {
         case TMeasMode::S21:
-            return FRange.Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21");
+            return trace.Range().Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21");
         case TMeasMode::A:
         case TMeasMode::B:
         case TMeasMode::R:
-            return QStringLiteral("Abs ") + GetParameterName();
+            return QStringLiteral("Abs ") + ParameterName(trace);
         default:
-            return GetParameterName();
+            return ParameterName(trace);
     }
 }
 
@@ -128,30 +131,26 @@ QString FormatCaption(TTraceFormat format) {
     return index < FormatCaptions.size() ? QString::fromUtf16(FormatCaptions[index]) : QString();
 }
 
-QString TMeasurement::GetFormatName() const {
-    return KeywordOf(FormatNames, FSettings.TraceFormat);
+QString FormatName(const TMeasurement& trace) {
+    return KeywordOf(FormatNames, trace.Settings().TraceFormat);
 }
 
-void TMeasurement::SetFormatByName(const QString& name) {
-    SetFormat(ParseKeyword(FormatNames, name, 209, QStringLiteral("Invalid format specifier")));
+void SetFormatByName(TMeasurement& trace, const QString& name) {
+    trace.SetFormat(ParseKeyword(FormatNames, name, 209, QStringLiteral("Invalid format specifier")));
 }
 
-QString TMeasurement::GetFormatCaption() const {
-    return TranslateText(FormatCaption(FSettings.TraceFormat));
+QString ConversionName(const TMeasurement& trace) {
+    return IsSParameter(trace.Settings()) ? KeywordOf(ConversionNames, trace.Settings().ConversionType) : QString();
 }
 
-QString TMeasurement::GetConversionName() const {
-    return IsSParameter(FSettings) ? KeywordOf(ConversionNames, FSettings.ConversionType) : QString();
+void SetConversionByName(TMeasurement& trace, const QString& name) {
+    trace.SetConversionType(ParseKeyword(ConversionNames, name, 217, QStringLiteral("Invalid conversion specifier")));
 }
 
-void TMeasurement::SetConversionByName(const QString& name) {
-    SetConversionType(ParseKeyword(ConversionNames, name, 217, QStringLiteral("Invalid conversion specifier")));
-}
-
-QString TMeasurement::GetConversionCaption() const {
-    if (!FSettings.ConversionOn || !IsSParameter(FSettings)) return {};
-    const QChar kind = IsReflection(FSettings) ? u'r' : u't';
-    switch (FSettings.ConversionType) {
+QString ConversionCaption(const TMeasurement& trace) {
+    if (!trace.Settings().ConversionOn || !IsSParameter(trace.Settings())) return {};
+    const QChar kind = IsReflection(trace.Settings()) ? u'r' : u't';
+    switch (trace.Settings().ConversionType) {
         case TConversionType::Impedance:
             return QStringLiteral("Z") + kind;
         case TConversionType::Admittance:
@@ -164,16 +163,16 @@ QString TMeasurement::GetConversionCaption() const {
     return {};
 }
 
-QString TMeasurement::GetDataMathName() const {
-    return KeywordOf(DataMathNames, FSettings.DataMath);
+QString DataMathName(const TMeasurement& trace) {
+    return KeywordOf(DataMathNames, trace.Settings().DataMath);
 }
 
-void TMeasurement::SetDataMathByName(const QString& name) {
-    SetDataMath(ParseKeyword(DataMathNames, name, 210, QStringLiteral("Invalid data math specifier")));
+void SetDataMathByName(TMeasurement& trace, const QString& name) {
+    trace.SetDataMath(ParseKeyword(DataMathNames, name, 210, QStringLiteral("Invalid data math specifier")));
 }
 
-QString TMeasurement::GetDataMathCaption() const {
-    switch (FSettings.DataMath) {
+QString DataMathCaption(const TMeasurement& trace) {
+    switch (trace.Settings().DataMath) {
         case TDataMath::Divide:
             return TranslateText(QStringLiteral("D/M"));
         case TDataMath::Multiply:
@@ -192,57 +191,60 @@ QString TMeasurement::GetDataMathCaption() const {
 
 // Clients set the response type by two questions: is it a low-pass transform, and does it show a step.
 
-QString TMeasurement::GetTransformTypeName() const {
-    return FSettings.ResponseType == TResponseType::Bandpass ? QStringLiteral("BPAS") : QStringLiteral("LPAS");
+QString TransformTypeName(const TMeasurement& trace) {
+    return trace.Settings().ResponseType == TResponseType::Bandpass ? QStringLiteral("BPAS") : QStringLiteral("LPAS");
 }
 
-void TMeasurement::SetTransformTypeByName(const QString& name) {
+void SetTransformTypeByName(TMeasurement& trace, const QString& name) {
     if (name.startsWith("BPAS"_L1, Qt::CaseInsensitive))
-        SetTransformMode(TResponseType::Bandpass);
-    else if (name.startsWith("LPAS"_L1, Qt::CaseInsensitive) && FSettings.ResponseType == TResponseType::Bandpass)
-        SetTransformMode(TResponseType::LowpassImpulse);
+        trace.SetTransformMode(TResponseType::Bandpass);
+    else if (name.startsWith("LPAS"_L1, Qt::CaseInsensitive) &&
+             trace.Settings().ResponseType == TResponseType::Bandpass)
+        trace.SetTransformMode(TResponseType::LowpassImpulse);
 }
 
-QString TMeasurement::GetTransformStimulusName() const {
-    return FSettings.ResponseType == TResponseType::LowpassStep ? QStringLiteral("STEP") : QStringLiteral("IMP");
+QString TransformStimulusName(const TMeasurement& trace) {
+    return trace.Settings().ResponseType == TResponseType::LowpassStep ? QStringLiteral("STEP") : QStringLiteral("IMP");
 }
 
-void TMeasurement::SetTransformStimulusByName(const QString& name) {
+void SetTransformStimulusByName(TMeasurement& trace, const QString& name) {
     if (name.startsWith("STEP"_L1, Qt::CaseInsensitive))
-        SetTransformMode(TResponseType::LowpassStep);
-    else if (name.startsWith("IMP"_L1, Qt::CaseInsensitive) && FSettings.ResponseType == TResponseType::LowpassStep)
-        SetTransformMode(TResponseType::LowpassImpulse);
+        trace.SetTransformMode(TResponseType::LowpassStep);
+    else if (name.startsWith("IMP"_L1, Qt::CaseInsensitive) &&
+             trace.Settings().ResponseType == TResponseType::LowpassStep)
+        trace.SetTransformMode(TResponseType::LowpassImpulse);
 }
 
-QString TMeasurement::GetTimeDomainUnitName() const {
-    return KeywordOf(TimeDomainUnitNames, FSettings.MetricSystem);
+QString TimeDomainUnitName(const TMeasurement& trace) {
+    return KeywordOf(TimeDomainUnitNames, trace.Settings().MetricSystem);
 }
 
-void TMeasurement::SetTimeDomainUnitByName(const QString& name) {
-    SetTimeDomainUnit(ParseKeyword(TimeDomainUnitNames, name, 224, QStringLiteral("Illegal parameter value")));
+void SetTimeDomainUnitByName(TMeasurement& trace, const QString& name) {
+    trace.SetTimeDomainUnit(ParseKeyword(TimeDomainUnitNames, name, 224, QStringLiteral("Illegal parameter value")));
 }
 
-QString TMeasurement::GetGatingShapeName() const {
-    return KeywordOf(GatingShapeNames, FSettings.GatingShape);
+QString GatingShapeName(const TMeasurement& trace) {
+    return KeywordOf(GatingShapeNames, trace.Settings().GatingShape);
 }
 
-void TMeasurement::SetGatingShapeByName(const QString& name) {
-    SetGatingShape(ParseKeyword(GatingShapeNames, name, 218, QStringLiteral("Invalid gating shape specifier")));
+void SetGatingShapeByName(TMeasurement& trace, const QString& name) {
+    trace.SetGatingShape(ParseKeyword(GatingShapeNames, name, 218, QStringLiteral("Invalid gating shape specifier")));
 }
 
-QString TMeasurement::GetGatingTypeName() const {
-    return KeywordOf(GatingTypeNames, FSettings.GatingType);
+QString GatingTypeName(const TMeasurement& trace) {
+    return KeywordOf(GatingTypeNames, trace.Settings().GatingType);
 }
 
-void TMeasurement::SetGatingTypeByName(const QString& name) {
-    SetGatingType(ParseKeyword(GatingTypeNames, name, 219, QStringLiteral("Invalid gating type specifier")));
+void SetGatingTypeByName(TMeasurement& trace, const QString& name) {
+    trace.SetGatingType(ParseKeyword(GatingTypeNames, name, 219, QStringLiteral("Invalid gating type specifier")));
 }
 
-QString TMeasurement::GetReflectionTypeName() const {
-    return FSettings.ReflectionType == TReflectionType::OneWay ? QStringLiteral("OWAY") : QStringLiteral("RTRip");
+QString ReflectionTypeName(const TMeasurement& trace) {
+    return trace.Settings().ReflectionType == TReflectionType::OneWay ? QStringLiteral("OWAY")
+                                                                      : QStringLiteral("RTRip");
 }
 
-void TMeasurement::SetReflectionTypeByName(const QString& name) {
-    SetReflectionType(
+void SetReflectionTypeByName(TMeasurement& trace, const QString& name) {
+    trace.SetReflectionType(
         ParseKeyword(ReflectionTypeNames, name, 219, QStringLiteral("Invalid Reflection Type specifier")));
 }
