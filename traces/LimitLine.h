@@ -57,6 +57,7 @@ public:
     void Clear();
 
     void LimitLineTest();  // runs the test at once
+    void ForgetFailures() noexcept { FFailList.clear(); }
     bool Passed() const;
     std::span<const int> FailList() const;  // points that fail, ascending
 

@@ -45,6 +45,10 @@ void TMeasureList::TraceAdded() {
     FActiveIndex = Count() - 1;
     Active().FIndex = FActiveIndex;
     Active().RangeChanged();  // its time windows fit the sweep from the beginning
+    // A sweep measures all that a source reaches. So the last one counts for the new trace as well, also in hold.
+    for (int i = 0; i < FActiveIndex; ++i)
+        if (GetItem(i)->SweepComplete() && GetItem(i)->Settings().SPort == Active().Settings().SPort)
+            Active().FHoldReset = false;
     FView.LayoutSubViews();
     CoupleMarkers();
     CoupleDomains();

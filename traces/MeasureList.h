@@ -66,6 +66,7 @@ public:
 
     void SaveToIni(TFastIni& ini, const QString& section) const;
     void LoadFromIni(const TFastIni& ini, const QString& section);
+    // Points that were not measured yet are written as if nothing came through: TMeasurement::SweepComplete() tells.
     void SaveCSV(const QString& name, const TCsvOptions& options) const;
 
 private:

@@ -224,6 +224,9 @@ void TMeasurement::RangeChanged() {
     FitTimeWindows();
     if (!IsTimeDomainAllowed()) FSettings.EnableTransform = FSettings.EnableGating = false;
     FHoldReset = true;
+    FLimitLine.ForgetFailures();
+    FRippleLine.ForgetFailures();
+    FPeakLimit.ForgetFailures();
     Recalculate();
 }
 

@@ -66,8 +66,9 @@ void TPeakLimit::PeakLimitTest() {
     if (!peak) return;
     const int point = ToInt(peak->Place);
     const bool stimulusFits = curve.PointsBetween(FBegArgument, FEndArgument).Contains(point);
-    const bool responseFits =
-        peak->Value >= std::min(FBegValue, FEndValue) && peak->Value <= std::max(FBegValue, FEndValue);
+    const double rounding = RoundingOf(peak->Value, 0);
+    const bool responseFits = peak->Value >= std::min(FBegValue, FEndValue) - rounding &&
+                              peak->Value <= std::max(FBegValue, FEndValue) + rounding;
     if ((FPeakLimType != TPeakLimType::Response && !stimulusFits) ||
         (FPeakLimType != TPeakLimType::Stimulus && !responseFits))
         FFailList.push_back(point);

@@ -30,6 +30,7 @@ public:
     void SetEndValue(double value);
 
     void PeakLimitTest();  // runs the test at once
+    void ForgetFailures() noexcept { FFailList.clear(); }
     bool Failed() const;
     std::span<const int> FailList() const;  // the failing point
 

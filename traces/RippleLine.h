@@ -52,6 +52,7 @@ public:
     void Clear();
 
     void RippleLimitTest();  // runs the test at once
+    void ForgetFailures() noexcept { FFailList.clear(); }
     bool Passed() const;
     std::span<const int> FailList() const;  // segments that fail
 

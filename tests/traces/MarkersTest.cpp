@@ -473,6 +473,23 @@ TEST_F(Limits, NothingFailsBeforeASweepHasEnded) {
     EXPECT_TRUE(Trace.LimitLine().Passed());
     Model.Sweep(1e-9, 1);
     EXPECT_FALSE(Trace.LimitLine().Passed());
+
+    // What failed on another stimulus is forgotten, also while the test is off.
+    Trace.SetLimitTest(false);
+    EXPECT_FALSE(Trace.LimitLine().FailList().empty());
+    Model.Range.SetStopFrequency(900);
+    Model.Sweep(1, 1);
+    EXPECT_TRUE(Trace.LimitLine().FailList().empty());
+}
+
+TEST_F(Limits, JudgeANewTraceByTheLastSweep) {
+    Model.Sweep(1, 0.1);
+    TMeasurement& added = AddTrace();
+    added.SetLimitTest(true);
+    added.LimitLine().AddSegment(0);
+    added.LimitLine().SetEndArgument(0, 1100);
+    added.LimitLine().SetLimitType(0, TLimitType::Lower);
+    EXPECT_EQ(added.LimitLine().FailList().size(), 11U);
 }
 
 TEST_F(Limits, TablesSurviveTheirFilesAndLoadedOnesWaitForTheNextSweep) {

@@ -143,6 +143,7 @@ TEST(KeyMenus, KeysWorkTheModel) {
     TScanner& scanner = program.ScannerModule.Scanner;
     const auto trace = [&]() -> TMeasurement& { return program.Channels.ActiveTrace(); };
     const auto marker = [&]() -> TMarker& { return *program.Markers().GetActiveMarker(); };
+    trace().SetRefPosition(1);
     // One after the other: each goes on where the one before has left the model.
     struct TCase {
         std::vector<QString> Keys;
@@ -159,7 +160,8 @@ TEST(KeyMenus, KeysWorkTheModel) {
         {{u"btAverEnabled"_s}, [&] { return program.Range().AverageEnabled; }, 1},
 
         {{u"btAddTrace"_s}, [&] { return double(trace().Settings().MeasMode); }, double(TMeasMode::S21)},
-        {{u"btAddTrace"_s, u"btAddTrace"_s}, [&] { return program.Channels.ActiveTraceList().Count(); }, 4},
+        {{u"btAddTrace"_s}, [&] { return double(trace().GetRefPosition()); }, 1},  // comparable with its neighbour
+        {{u"btAddTrace"_s}, [&] { return program.Channels.ActiveTraceList().Count(); }, 4},
         {{u"btDeleteTrace"_s}, [&] { return program.Channels.ActiveTraceList().ActiveIndex(); }, 2},
         {{u"btActiveTrace2"_s}, [&] { return program.Channels.ActiveTraceList().ActiveIndex(); }, 1},
         {{u"btAbsB"_s}, [&] { return double(trace().Settings().MeasMode); }, double(TMeasMode::B)},
