@@ -10,9 +10,9 @@
 
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
-#include "display/ViewProperties.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
+#include "program/ViewProperties.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 #include "traces/Measurement.h"

@@ -5,19 +5,20 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QTemporaryDir>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "commands/Program.h"
-#include "controls/LangModule.h"
+#include "calibration/procedures/Procedures.h"
+#include "commands/StatusTree.h"
+#include "foundation/Settings.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "scpi/DeviceFramework.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
-#include "ui/MainModule.h"
 
 // What remote clients wait for, over loopback, each beside an echo server in the same event loop that does nothing
 // else. The clients run on a thread of their own with plain sockets.
@@ -161,25 +162,26 @@ int main(int argc, char** argv) {
     const QTemporaryDir data;
     qputenv("PELDO_DATA", data.path().toUtf8());
     benchmark::Initialize(&argc, argv);
-    QApplication application(argc, argv);
+    QCoreApplication application(argc, argv);
 
     TInstrument instrument(ModelWithMostPoints);
     TCalKitsModule kits(instrument);
     TScannerModule module(kits);
     TChannels channels(module);
     channels.ActiveRange().SetPoints(Points);
-    TLangModule languages;
-    TMainModule main(languages, channels);
-    TProgram program(main);
-    TDeviceFramework server(program);
+    TSettings settings;
+    TProcedures procedures(channels);
+    TProgram program(settings, procedures);
+    TStatusTree status(channels);
+    TDeviceFramework server(program, status);
     if (!server.Start(0)) return 1;
     ServerPort = server.Port();
 
     std::thread clients([&application] {
         benchmark::RunSpecifiedBenchmarks();
-        QMetaObject::invokeMethod(&application, &QApplication::quit, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection);
     });
-    const int result = QApplication::exec();
+    const int result = QCoreApplication::exec();
     clients.join();
     return result;
 }

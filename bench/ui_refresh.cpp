@@ -5,7 +5,9 @@
 #include <QTemporaryDir>
 #include <limits>
 
+#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
+#include "foundation/Settings.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
 #include "sweep/ScannerModule.h"
@@ -17,23 +19,26 @@
 
 namespace {
 
-struct TProgram {
-    TProgram() {
+struct TRun {
+    TRun() {
         Instrument.Device.SetDemoMode(true);
-        Main.ProgramRun.Start();
-        while (!Main.InstrumentStatus.InstrumentReady()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        Main.MainFrm.Start();
+        while (!ScannerModule.Scanner.Ready()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
     }
-    ~TProgram() { Main.ProgramRun.FinalizeMainWindow(); }
+    ~TRun() { Program.ProgramRun.FinalizeProgram(); }
 
     TLangModule LangModule;
+    TSettings Settings;
     TInstrument Instrument{0};
     TCalKitsModule CalKits{Instrument};
     TScannerModule ScannerModule{CalKits};
     TChannels Channels{ScannerModule};
-    TMainModule Main{LangModule, Channels};
+    TProcedures Procedures{Channels};
+    TProgram Program{Settings, Procedures};
+    TMainModule Main{LangModule, Program};
 };
 
-TProgram* Program;  // a process runs one, once
+TRun* Run;  // a process runs one, once
 
 using TAddSection = void (TKeyRefresh::*)(int step, std::function<void()> update);
 
@@ -43,8 +48,8 @@ void Refresh(benchmark::State& state, TAddSection add, F change) {
     static QElapsedTimer clock;
     static bool done;
     static double seconds;
-    (Program->Main.KeyRefresh.*add)(std::numeric_limits<int>::min(), [] { clock.start(); });
-    (Program->Main.KeyRefresh.*add)(std::numeric_limits<int>::max(), [] {
+    (Run->Main.KeyRefresh.*add)(std::numeric_limits<int>::min(), [] { clock.start(); });
+    (Run->Main.KeyRefresh.*add)(std::numeric_limits<int>::max(), [] {
         seconds = static_cast<double>(clock.nsecsElapsed()) * 1e-9;
         done = true;
     });
@@ -54,7 +59,7 @@ void Refresh(benchmark::State& state, TAddSection add, F change) {
         done = false;
         QElapsedTimer total;
         total.start();
-        change(Program->Channels, ++step);
+        change(Run->Channels, ++step);
         while (!done) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
         wait += static_cast<double>(total.nsecsElapsed()) * 1e-9;
         state.SetIterationTime(seconds);
@@ -73,7 +78,7 @@ void Trace(benchmark::State& state) {
 }
 
 void RepaintOfOneBar(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(Program->Main.MainFrm.SoftKeyBar->grab());
+    for (auto _ : state) benchmark::DoNotOptimize(Run->Main.MainFrm.SoftKeyBar->grab());
 }
 
 BENCHMARK(Stimulus)->UseManualTime()->Iterations(50)->Unit(benchmark::kMicrosecond);
@@ -87,7 +92,7 @@ int main(int argc, char** argv) {
     qputenv("PELDO_DATA", data.path().toUtf8());
     benchmark::Initialize(&argc, argv);
     const QApplication application(argc, argv);
-    TProgram program;
-    Program = &program;
+    TRun run;
+    Run = &run;
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -3,13 +3,13 @@
 #include <QDateTime>
 #include <ctime>
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 
 namespace {
 
 std::array<int, 3> Three(std::span<const double> numbers) {
-    if (numbers.size() != 3) throw TAbortError(220, QStringLiteral("Parameter error"));
+    if (numbers.size() != 3) throw TAbortError(RemoteErrors::Parameter);
     return {ToInt(numbers[0]), ToInt(numbers[1]), ToInt(numbers[2])};
 }
 

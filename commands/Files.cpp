@@ -4,18 +4,18 @@
 #include <QFile>
 #include <QFileInfo>
 
-#include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "foundation/RemoteErrors.h"
 #include "model/FixtParam.h"
+#include "program/FileKinds.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 #include "traces/Measurement.h"
-#include "ui/FileKinds.h"
 
 namespace {
 
 void RefuseUnless(bool done) {
-    if (!done) throw TAbortError(200, QStringLiteral("Execution error"));
+    if (!done) throw TAbortError(RemoteErrors::Execution);
 }
 
 QString AnyFile(const QString& name) {
@@ -89,7 +89,6 @@ void DeleteFile(const QString& name) {
 QByteArray ReadFileBlock(const QString& name, qint64 limit) {
     const QString path = AnyFile(name);
     QFile file(path);
-    if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly))
-        throw TAbortError(256, QStringLiteral("File name not found"));
+    if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly)) throw TAbortError(RemoteErrors::FileName);
     return file.read(limit);
 }

@@ -1,7 +1,7 @@
 #include "commands/Kits.h"
 
 #include "commands/Select.h"
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ void SetKitTerm(TCalStd& standard, TStdTerm term, double value) {
 }
 
 void ImportKit(TCalKitsModule& kits, int n, const QString& name) {
-    if (!kits.Kits.ImportKit(KitSlot(kits, n), name)) throw TAbortError(200, QStringLiteral("Execution error"));
+    if (!kits.Kits.ImportKit(KitSlot(kits, n), name)) throw TAbortError(RemoteErrors::Execution);
 }
 
 void ExportKit(const TCalKitsModule& kits, int n, const QString& name) {

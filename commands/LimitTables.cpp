@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
@@ -12,7 +12,7 @@
 namespace {
 
 TAbortError InvalidData() {
-    return TAbortError(214, QStringLiteral("Invalid limit data"));
+    return TAbortError(RemoteErrors::LimitData);
 }
 
 // Remote clients number the limits the other way round than files do.

@@ -11,7 +11,7 @@ class TMeasurement;
 // The number of rows, then for each its type (0 off, 1 upper limit, 2 lower limit), the stimuli at both ends and the
 // limits there. The offsets of the whole table are not in it; a new table begins without any.
 //
-// Throws TAbortError 214 when the numbers are no such table; nothing has changed then. A type that does not exist is
+// Throws TAbortError 214 when the numbers are not such a table; nothing has changed then. A type that does not exist is
 // found later: the rows before it are in force, and it stands behind them as a row that is off.
 std::vector<double> LimitTable(const TMeasurement& trace);
 void SetLimitTable(TMeasurement& trace, std::span<const double> table);

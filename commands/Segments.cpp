@@ -1,6 +1,6 @@
 #include "commands/Segments.h"
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
 
@@ -10,7 +10,7 @@ constexpr size_t HeaderSize = 7;
 constexpr double MaxSegments = 201;
 
 [[noreturn]] void Refuse() {
-    throw TAbortError(215, QStringLiteral("Invalid segment data"));
+    throw TAbortError(RemoteErrors::SegmentData);
 }
 
 size_t RowSize(const TRangeSettings& settings) {

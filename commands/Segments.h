@@ -14,6 +14,6 @@ std::vector<double> SegmentList(const TRange& range);
 
 // Values out of range are limited. Segments for which the channel has no points left are dropped.
 //
-// Throws TAbortError 215 when the numbers are no such list; the table is as before then, but not always the switches of
-// its columns.
+// Throws TAbortError 215 when the numbers are not such a list; the table is as before then, but not always the switches
+// of its columns.
 void SetSegmentList(TRange& range, std::span<const double> list);

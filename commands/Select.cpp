@@ -1,29 +1,29 @@
 #include "commands/Select.h"
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 
 namespace {
 
 // A number that has arrived from outside, as an index below `count`.
-int IndexBelow(int count, int n, int error, const char16_t* text) {
-    if (n < 1 || n > count) throw TAbortError(error, QString::fromUtf16(text));
+int IndexBelow(int count, int n, TErrorKind error) {
+    if (n < 1 || n > count) throw TAbortError(error);
     return n - 1;
 }
 
 TMarker& Existing(TMarker* marker) {
-    if (!marker) throw TAbortError(204, QStringLiteral("Marker not active"));
+    if (!marker) throw TAbortError(RemoteErrors::Marker);
     return *marker;
 }
 
 }  // namespace
 
 TRangeView& Channel(const TChannels& channels, int n) {
-    return *channels.ChannelView(IndexBelow(channels.ChannelCount(), n, 201, u"Channel index out of range"));
+    return *channels.ChannelView(IndexBelow(channels.ChannelCount(), n, RemoteErrors::Channel));
 }
 
 TMeasurement& Trace(const TRangeView& view, int n) {
     const TMeasureList& traces = view.TraceList();
-    return *traces.GetItem(IndexBelow(traces.Count(), n, 202, u"Trace index out of range"));
+    return *traces.GetItem(IndexBelow(traces.Count(), n, RemoteErrors::Trace));
 }
 
 TMeasurement& ActiveTrace(const TRangeView& view) {
@@ -31,7 +31,7 @@ TMeasurement& ActiveTrace(const TRangeView& view) {
 }
 
 int MarkerNumber(int n) {
-    return IndexBelow(ReferenceMarkerNumber + 1, n, 203, u"Marker index out of range");
+    return IndexBelow(ReferenceMarkerNumber + 1, n, RemoteErrors::MarkerNumber);
 }
 
 TMarker& Marker(const TMeasurement& trace, int number) {
@@ -43,18 +43,18 @@ TMarker& ActiveMarker(const TMeasurement& trace) {
 }
 
 int Port(int n, int count) {
-    return IndexBelow(count, n, 114, u"Header suffix out of range");
+    return IndexBelow(count, n, RemoteErrors::HeaderSuffix);
 }
 
 int OffsetPort(int n) {
-    return IndexBelow(2, n, 221, u"Invalid port index");
+    return IndexBelow(2, n, RemoteErrors::Port);
 }
 
 TCalStd& Standard(const TCalKitsModule& kits, int n) {
-    const int index = IndexBelow(KitStandardCount, n, 114, u"Header suffix out of range");
+    const int index = IndexBelow(KitStandardCount, n, RemoteErrors::HeaderSuffix);
     return *kits.Kits.ActiveKit().Standard(static_cast<TKitStandard>(index));
 }
 
 int KitSlot(const TCalKitsModule& kits, int n) {
-    return IndexBelow(kits.Kits.Count(), n, 114, u"Header suffix out of range");
+    return IndexBelow(kits.Kits.Count(), n, RemoteErrors::HeaderSuffix);
 }

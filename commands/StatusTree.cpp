@@ -1,11 +1,40 @@
 #include "commands/StatusTree.h"
 
-#include "foundation/Errors.h"
+#include <vector>
+
+#include "foundation/RemoteErrors.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+#include "traces/Measurement.h"
 
 namespace {
 
 uint16_t WithBits(uint16_t word, uint16_t bits, bool set) {
     return static_cast<uint16_t>(set ? word | bits : word & ~bits);
+}
+
+constexpr uint8_t QuestionableBit = 0x08;
+constexpr uint8_t OperationBit = 0x80;
+
+struct TFailures {
+    std::vector<uint16_t> Limit, Ripple;
+};
+
+// Bit n of a channel's word stands for trace n, counted from 1.
+TFailures FailuresOf(const TChannels& channels) {
+    TFailures failures;
+    for (int i = 0; i < channels.ChannelCount(); ++i) {
+        const TMeasureList& traces = channels.ChannelView(i)->TraceList();
+        unsigned limit = 0, ripple = 0;
+        for (int t = 0; t < traces.Count(); ++t) {
+            const TMeasurement& trace = *traces.GetItem(t);
+            if (trace.Settings().LimitTest && !trace.LimitLine().Passed()) limit |= 2U << t;
+            if (trace.Settings().RippleTest && !trace.RippleLine().Passed()) ripple |= 2U << t;
+        }
+        failures.Limit.push_back(static_cast<uint16_t>(limit));
+        failures.Ripple.push_back(static_cast<uint16_t>(ripple));
+    }
+    return failures;
 }
 
 }  // namespace
@@ -41,12 +70,30 @@ TStatusTree::TStatusTree() {
     }
     leadInto(FLimit.All, FQuestionable, 10);
     leadInto(FRippleLimit.All, FQuestionable, 9);
-    FQuestionable.OnSummary.Set([this](bool summary) { OnStatusBits(0x08, summary); });
-    FOperation.OnSummary.Set([this](bool summary) { OnStatusBits(0x80, summary); });
+    FQuestionable.OnSummary.Set([this](bool summary) { OnStatusBits(QuestionableBit, summary); });
+    FOperation.OnSummary.Set([this](bool summary) { OnStatusBits(OperationBit, summary); });
+}
+
+TStatusTree::TStatusTree(const TChannels& channels) : TStatusTree() {
+    const TScanner& scanner = channels.ScannerModule.Scanner;
+    FListeners += scanner.OnStateChange.Listen([this, &scanner] {
+        const TScannerState state = scanner.State();
+        UpdateOperationStatus(state == TScannerState::Wait, state == TScannerState::Meas);
+    });
+    FListeners += scanner.OnSweepStart.Listen([this] { OnSweepStart(); });
+    FListeners += scanner.OnSweepComplete.Listen([this, &channels] {
+        const TFailures failures = FailuresOf(channels);
+        UpdateLimitStatus(failures.Limit, failures.Ripple);
+    });
+}
+
+uint8_t TStatusTree::StatusBits() const noexcept {
+    return static_cast<uint8_t>((FQuestionable.Summary() ? QuestionableBit : 0) |
+                                (FOperation.Summary() ? OperationBit : 0));
 }
 
 TSCPIRegisters& TStatusTree::ChannelRegister(TTest& test, int channel) {
-    if (channel < 0 || channel >= Channels) throw TAbortError(201, QStringLiteral("Channel index out of range"));
+    if (channel < 0 || channel >= Channels) throw TAbortError(RemoteErrors::Channel);
     return test.OfChannel[static_cast<size_t>(channel)];
 }
 

@@ -7,6 +7,8 @@
 #include "foundation/Event.h"
 #include "foundation/Slot.h"
 
+class TChannels;
+
 // One status register: a condition, the changes of it that were latched, and a summary of those that are enabled.
 class TSCPIRegisters {
 public:
@@ -42,6 +44,8 @@ public:
     static constexpr int Channels = 14;
 
     TStatusTree();
+    // Follows the sweep and the tests of these channels.
+    explicit TStatusTree(const TChannels& channels);
     TStatusTree(const TStatusTree&) = delete;
     TStatusTree& operator=(const TStatusTree&) = delete;
 
@@ -61,9 +65,10 @@ public:
     // At the end of a sweep: for each channel a word in which bit n is set while trace n, from 1, fails its test.
     // Channels beyond the words pass.
     void UpdateLimitStatus(std::span<const uint16_t> limitFailures, std::span<const uint16_t> rippleFailures);
-    void NotifySweepStart() { OnSweepStart(); }
 
-    TEvent<uint8_t, bool> OnStatusBits;  // bits of every client's status byte, to be set or cleared
+    // What the top registers add to every client's status byte.
+    uint8_t StatusBits() const noexcept;
+    TEvent<uint8_t, bool> OnStatusBits;  // some of them are to be set or cleared
     TEvent<> OnStateChange;
     TEvent<> OnSweepComplete;
     TEvent<> OnSweepStart;
@@ -82,4 +87,5 @@ private:
     TSCPIRegisters FQuestionable;
     TTest FLimit;
     TTest FRippleLimit;
+    TListeners FListeners;
 };

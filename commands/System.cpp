@@ -1,20 +1,19 @@
 #include "commands/System.h"
 
-#include "foundation/Errors.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "sweep/ScannerModule.h"
-#include "ui/MainModule.h"
 
-QCoro::Task<> Reset(TMainModule& main) {
-    co_await main.StateFiles.Preset();
-    main.ScannerModule.Scanner.SetTriggerMode(TTriggerMode::Hold);
+QCoro::Task<> Reset(TProgram& program) {
+    co_await program.StateFiles.Preset();
+    program.ScannerModule.Scanner.SetTriggerMode(TTriggerMode::Hold);
 }
 
-QString SelfTest(const TMainModule& main) {
-    const TScannerModule& module = main.ScannerModule;
-    if (!main.InstrumentStatus.InstrumentReady()) return QStringLiteral("Not ready");
+QString SelfTest(const TProgram& program) {
+    const TScannerModule& module = program.ScannerModule;
+    if (!module.Scanner.Ready()) return QStringLiteral("Not ready");
     QString failures;
-    if (!main.Instrument.Device.DemoMode()) {
+    if (!program.Instrument.Device.DemoMode()) {
         if (!module.Factory.ErrorTerms) failures += u"System Cal Failure;";
         if (module.Factory.PowerCalFailed()) failures += u"Power Cal Failure;";
         if (module.Scanner.LevelOverload() || module.Scanner.Port1Overload() || module.Scanner.Port2Overload())
@@ -23,22 +22,27 @@ QString SelfTest(const TMainModule& main) {
     return failures.isEmpty() ? QStringLiteral("No failures") : failures;
 }
 
-void SetDemo(TMainModule& main, bool on) {
-    TDevice& device = main.Instrument.Device;
+void SetDemo(TProgram& program, bool on) {
+    TDevice& device = program.Instrument.Device;
     on = on && !device.DemoLocked();
     if (on == device.DemoMode()) return;
-    if (!main.ProgramRun.RestartProgramFor([&device, on] { device.SetDemoMode(on); }))
-        throw TAbortError(200, QStringLiteral("Execution error"));
+    program.ProgramRun.RestartProgramFor([&device, on] { device.SetDemoMode(on); });
 }
 
-void LockDemo(TMainModule& main) {
-    TDevice& device = main.Instrument.Device;
+void LockDemo(TProgram& program) {
+    TDevice& device = program.Instrument.Device;
     if (device.DemoLocked()) return;
     device.SetDemoLocked(true);
     try {
-        SetDemo(main, false);
+        SetDemo(program, false);
     } catch (...) {
         device.SetDemoLocked(false);
         throw;
     }
+}
+
+void SetModelFamily(TProgram& program, int family) {
+    TDevice& device = program.Instrument.Device;
+    if (family == device.ModelFamily()) return;
+    program.ProgramRun.RestartProgramFor([&device, family] { device.SetModelFromFamily(family); });
 }

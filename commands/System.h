@@ -3,18 +3,22 @@
 #include <QCoroTask>
 #include <QString>
 
-struct TMainModule;
+struct TProgram;
 
 // The instrument and the program as a whole.
 
 // The preset state, but holding.
-QCoro::Task<> Reset(TMainModule& main);
+QCoro::Task<> Reset(TProgram& program);
 
 // What is wrong with the instrument, as one text; "No failures".
-QString SelfTest(const TMainModule& main);
+QString SelfTest(const TProgram& program);
 
-// The emulated analyzer in place of the hardware, or not: the program ends and starts anew. While demo mode is locked
-// it can only be left; locking leaves it. They throw TAbortError 200, and nothing has changed, when the new program
-// cannot be started.
-void SetDemo(TMainModule& main, bool on);
-void LockDemo(TMainModule& main);
+// Settings that count from the next start on: the program ends and starts anew. They throw TFileError, and nothing has
+// changed, when the new program cannot be started.
+
+// The emulated analyzer in place of the hardware, or not. While demo mode is locked it can only be left; locking leaves
+// it.
+void SetDemo(TProgram& program, bool on);
+void LockDemo(TProgram& program);
+// Takes analyzers of this family only.
+void SetModelFamily(TProgram& program, int family);

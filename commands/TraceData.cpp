@@ -1,6 +1,6 @@
 #include "commands/TraceData.h"
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "traces/Measurement.h"
 #include "traces/MemoryTrace.h"
 #include "traces/TraceMath.h"
@@ -28,7 +28,7 @@ TTraceNumbers Formatted(const TMeasurement& trace, std::span<const TComplex> sin
 }
 
 TComplexVector Pairs(std::span<const double> numbers, int points) {
-    if (numbers.size() != 2 * static_cast<size_t>(points)) throw TAbortError(220, QStringLiteral("Parameter error"));
+    if (numbers.size() != 2 * static_cast<size_t>(points)) throw TAbortError(RemoteErrors::Parameter);
     TComplexVector pairs(numbers.size() / 2);
     for (size_t i = 0; i < pairs.size(); ++i) pairs[i] = {numbers[2 * i], numbers[2 * i + 1]};
     return pairs;
@@ -44,7 +44,7 @@ TComplexVector FormattedPairs(const TMeasurement& trace, std::span<const double>
 
 TMemoryTrace& Memory(const TMeasurement& trace) {
     TMemoryTrace* const memory = trace.Memories().GetActive();
-    if (!memory) throw TAbortError(220, QStringLiteral("Parameter error"));
+    if (!memory) throw TAbortError(RemoteErrors::Parameter);
     return *memory;
 }
 

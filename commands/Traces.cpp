@@ -1,6 +1,6 @@
 #include "commands/Traces.h"
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "traces/Channels.h"
 #include "traces/Measurement.h"
 
@@ -16,7 +16,7 @@ void Show(TMeasurement& trace, bool data, bool memory) {
 }  // namespace
 
 void SetTraceCount(TRangeView& view, int n) {
-    if (n < 1 || n > MaxTraceCount) throw TAbortError(222, QStringLiteral("Data out of range"));
+    if (n < 1 || n > MaxTraceCount) throw TAbortError(RemoteErrors::DataOutOfRange);
     TMeasureList& traces = view.TraceList();
     while (traces.Count() > n) traces.DeleteActive();
     while (traces.Count() < n) traces.AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);

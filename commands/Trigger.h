@@ -1,6 +1,10 @@
 #pragma once
 
+#include <QCoroTask>
+
+class TCaller;
 class TScanner;
+enum class TScannerState : int;
 
 // Sweeping and triggering as remote clients ask for it.
 
@@ -15,3 +19,7 @@ bool Initiate(TScanner& scanner);
 void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.
 void AbortSweep(TScanner& scanner);
+
+// Lasts until the sweep engine reaches this state, for however short a time. Ends without a connection to the
+// instrument, and when the caller has left.
+QCoro::Task<> WaitForState(const TScanner& scanner, TScannerState state, const TCaller& caller);

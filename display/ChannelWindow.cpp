@@ -3,7 +3,7 @@
 #include "controls/Border.h"
 #include "controls/ControlLook.h"
 #include "display/DrawingPlane.h"
-#include "display/ViewProperties.h"
+#include "program/ViewProperties.h"
 
 namespace {
 
@@ -27,7 +27,10 @@ TChannelWindow::TChannelWindow(TRangeView& view, TViewProperties& properties, QW
 
     FUpdateWatchDog.setSingleShot(true);
     connect(&FUpdateWatchDog, &QTimer::timeout, this, &TChannelWindow::Redraw);
-    FListeners += view.OnRedraw.Listen([this] { RequestRedraw(); });
+    const auto redraw = [this] { RequestRedraw(); };
+    FListeners += view.OnRedraw.Listen(redraw);
+    FListeners += view.Range().OnChange.Listen(redraw);  // the strip under the chart tells the stimulus
+    FListeners += properties.OnChange.Listen(redraw);
     FListeners += view.OnRepaintNow.Listen([this] {
         if (isVisible()) FDrawingPlane->RepaintNow();
     });

@@ -10,7 +10,7 @@
 #include "controls/ValueEntry.h"
 #include "display/ChannelWindow.h"
 #include "display/ChartModel.h"
-#include "display/ViewProperties.h"
+#include "program/ViewProperties.h"
 
 TChartEditors::TChartEditors(TChannelWindow& window, const TChartPainter& chart, QWidget& owner)
     : FWindow(window),

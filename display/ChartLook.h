@@ -5,6 +5,9 @@
 #include <array>
 
 #include "foundation/Colors.h"
+#include "program/ChartFlags.h"
+
+class TViewProperties;
 
 // All colours, widths and fonts of one paint of a channel, as they are shown: those of the screen or of a screenshot.
 struct TChartLook {
@@ -29,9 +32,8 @@ struct TChartLook {
 // The monospaced font of the charts in any size, its characters a whole number of pixels wide.
 QFont ChartFont(int points, bool bold = false);
 
-// Display switches that belong to the state of the program, not to its look. The main window sets, saves and loads
-// them.
-struct TChartFlags {
-    bool DisableFrequencyLabel = false;  // charts do not tell at which frequencies they were measured
-    bool FixedGrid = false;              // ten equal columns in place of lines at round values
-};
+// As the user has set it, for the screen.
+TChartLook ScreenLook(const TViewProperties& properties);
+// The same for a screenshot: full colours 0, grey scale 1, black and white 2. `inverted`: dark where the screen is
+// light.
+TChartLook PrintLook(const TViewProperties& properties, int mode, bool inverted);

@@ -8,9 +8,9 @@
 #include "controls/Border.h"
 #include "display/ChannelWindow.h"
 #include "display/ChartModel.h"
-#include "display/ViewProperties.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
+#include "program/ViewProperties.h"
 
 namespace {
 
@@ -38,7 +38,7 @@ protected:
         QPainter painter(this);
         GuardedEvent([&] {
             const TPointerMarks pointer = FPlane.PointerMarks();
-            FPlane.FChart.Paint(painter, size(), FPlane.FProperties.Look(), &pointer);
+            FPlane.FChart.Paint(painter, size(), ScreenLook(FPlane.FProperties), &pointer);
         });
         FPlane.FEditors.FollowText();
     }
@@ -83,7 +83,7 @@ TDrawingPlane::TDrawingPlane(TChannelWindow& window)
       FView(window.View()),
       FRange(FView.Range()),
       FProperties(window.Properties()),
-      FChart(FView, FProperties.Flags, FProperties.Look()),
+      FChart(FView, FProperties.Flags(), ScreenLook(FProperties)),
       FBasePanel(new QWidget(this)),
       FEditors(window, FChart, *FBasePanel) {
     static const bool accessible = (QAccessible::installFactory(&TPaintBox::MakeAccessible), true);
@@ -121,11 +121,11 @@ void TDrawingPlane::RenderTo(QPainter& painter, const QRect& place, const TChart
         ForEachTrace(FView, [&](TMeasurement& trace) { trace.Markers().AnnotationRect = tables[i++]; });
         Layout(FPaintBox->width(), FPaintBox->height());
     });
-    TChartPainter(FView, FProperties.Flags, look).Paint(painter, inner.size(), look, nullptr);
+    TChartPainter(FView, FProperties.Flags(), look).Paint(painter, inner.size(), look, nullptr);
 }
 
 void TDrawingPlane::Layout(int width, int height) {
-    FChart.Layout({width, height}, FProperties.Look(), FPressed);
+    FChart.Layout({width, height}, ScreenLook(FProperties), FPressed);
 }
 
 void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {

@@ -8,10 +8,10 @@
 #include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
 #include "display/GraphParts.h"
-#include "display/ViewProperties.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
 #include "model/Range.h"
+#include "program/ViewProperties.h"
 
 namespace {
 

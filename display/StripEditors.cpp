@@ -12,7 +12,6 @@
 #include "display/ChannelWindow.h"
 #include "display/ChartEditors.h"
 #include "display/ChartModel.h"
-#include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/ProgramServices.h"
 #include "foundation/TextConversions.h"
@@ -20,6 +19,7 @@
 #include "foundation/Units.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
+#include "program/ViewProperties.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "controls/EmiStringGrid.h"
 #include "controls/InplacedEdit.h"
 #include "controls/InplacedListBox.h"
-#include "display/ViewProperties.h"
 #include "foundation/ProgramServices.h"
 #include "foundation/Translate.h"
+#include "program/ViewProperties.h"
 
 using namespace Qt::StringLiterals;
 

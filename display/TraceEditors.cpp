@@ -8,12 +8,12 @@
 #include "display/ChartEditors.h"
 #include "display/ChartModel.h"
 #include "display/DrawingPlane.h"
-#include "display/ViewProperties.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
+#include "program/ViewProperties.h"
 #include "traces/MeasureList.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
@@ -141,7 +141,7 @@ void TChartEditors::ShowMemoryList(TMeasurement& trace) {
 
 void TChartEditors::EditMarkerStimulus(TMeasurement& trace, const TMarker& marker) {
     if ((FWindow.EditingAllowed && !FWindow.EditingAllowed()) ||
-        StimulusLabel(FProperties.Flags, trace, QStringLiteral("1")).isEmpty())
+        StimulusLabel(FProperties.Flags(), trace, QStringLiteral("1")).isEmpty())
         return;
     // The marker may be as new as this call, and a full chart may have no room for its table.
     FWindow.DrawingPlane().Layout(FOwner.width(), FOwner.height());

@@ -1,8 +1,8 @@
 #include "display/VVMEdit.h"
 
 #include "controls/EmiStringGrid.h"
-#include "display/ViewProperties.h"
 #include "foundation/Units.h"
+#include "program/ViewProperties.h"
 #include "traces/RangeView.h"
 
 TVVMEdit::TVVMEdit(const TViewProperties& properties, QWidget* parent)

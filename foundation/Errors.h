@@ -8,11 +8,18 @@
 
 // The failures of the program. Every text is for people; Number is what remote clients see.
 
+// A kind of refusal that remote clients know by its number.
+struct TErrorKind {
+    int Number;
+    const char16_t* Text;
+};
+
 // A refused request or a procedure that was given up. `Number` is the error number that the remote doors report, 0 when
 // there is none. At the event loop it ends the work in hand in silence: whoever asked has been told.
 class TAbortError : public std::exception {
 public:
     explicit TAbortError(int number, QString text = {});
+    explicit TAbortError(TErrorKind kind) : TAbortError(kind.Number, QString::fromUtf16(kind.Text)) {}
 
     int Number = 0;
     QString Text;

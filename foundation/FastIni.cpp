@@ -85,9 +85,14 @@ void TFastIni::TNamedList<T>::ForEach(F&& work) const {
         if (item.NameSize != TItem::Removed) work(item);
 }
 
-TFastIni::TFastIni(QString fileName, TIniKind kind) : FileName(std::move(fileName)), FKind(kind) {
-    if (!FileName.isEmpty() && QFileInfo::exists(FileName))
-        Parse(FTexts.emplace_back(DecodeToUtf8(ReadRegularFile(FileName))));
+TFastIni::TFastIni(QString fileName, TIniKind kind) : FKind(kind) {
+    ReadFile(std::move(fileName));
+}
+
+void TFastIni::ReadFile(QString fileName) {
+    if (!fileName.isEmpty() && QFileInfo::exists(fileName))
+        Parse(FTexts.emplace_back(DecodeToUtf8(ReadRegularFile(fileName))));
+    FileName = std::move(fileName);
 }
 
 TFastIni::TItem TFastIni::LineItem(QByteArrayView line) {

@@ -33,7 +33,7 @@ public:
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;
 
-    // The default when the key is missing or its text is no such value.
+    // The default when the key is missing or its text is not such a value.
     QString ReadString(const QString& section, const QString& key, const QString& def) const;
     int ReadInteger(const QString& section, const QString& key, int def) const;
     bool ReadBool(const QString& section, const QString& key, bool def) const;
@@ -61,6 +61,10 @@ public:
     // Puts the store on the disk, all or nothing. Throws TFileError; the old file is whole then.
     void UpdateFile() const;
 
+protected:
+    // For a store that is still empty. Throws TFileError, and belongs to no file then.
+    void ReadFile(QString fileName);
+
 private:
     // A section by its name, or a line with its name in front.
     struct TItem {
@@ -86,7 +90,8 @@ private:
     private:
         mutable std::vector<T> FItems;
         qsizetype FCount = 0;  // without the removed ones
-        // Made by searches in longer lists, for the first FIndexed items. Places are counted from 1; 0 is none.
+        // Made by searches in longer lists, for the first FIndexed items. Places are counted from 1; 0 means that there
+        // is none.
         mutable QHash<QByteArrayView, qsizetype> FLast;
         mutable QHash<qsizetype, qsizetype> FEarlier;  // from an item to the one of the same name before it
         mutable qsizetype FIndexed = 0;

@@ -24,7 +24,7 @@ TDescriptor OpenFolder() {
 }
 
 TDescriptor OpenFile(const QByteArray& name) {
-    // Names hold whole paths, which are no file names and may be too long.
+    // Names hold whole paths, which are not valid as file names and may be too long.
     const QByteArray file = QCryptographicHash::hash(name, QCryptographicHash::Sha1).toHex();
     return TDescriptor(openat(OpenFolder().Value(), file.constData(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
 }

@@ -24,9 +24,9 @@ std::optional<T> FindKeyword(const TKeyword<T> (&table)[N], const QString& text)
 
 // The same where another text is an error of the client.
 template <class T, size_t N>
-T ParseKeyword(const TKeyword<T> (&table)[N], const QString& text, int error, const QString& message) {
+T ParseKeyword(const TKeyword<T> (&table)[N], const QString& text, TErrorKind error) {
     const std::optional<T> value = FindKeyword(table, text);
-    if (!value) throw TAbortError(error, message);
+    if (!value) throw TAbortError(error);
     return *value;
 }
 

@@ -12,7 +12,7 @@ namespace {
 // Room for the longest number that anybody writes; a double in full has fewer than 330 characters.
 constexpr qsizetype LongestNumber = 400;
 
-// The characters as 8-bit text; empty, which is no number, when one of them is not ASCII or there are too many.
+// The characters as 8-bit text; empty, which is not a number, when one of them is not ASCII or there are too many.
 class TAscii {
 public:
     explicit TAscii(QStringView text) noexcept {
@@ -56,7 +56,7 @@ std::optional<double> ReadFloat(const char* begin, const char* end) noexcept {
     const auto [stop, failure] = std::from_chars(begin, end, value);
     if (stop != end) return {};
     if (failure == std::errc::result_out_of_range) {
-        // Too small is as good as zero; too large is no number that anything here can use.
+        // Too small is as good as zero; too large is of no use to anything here.
         const std::string_view text(begin, end);
         const size_t exponent = text.find_first_of("eE");
         if (exponent != text.npos && exponent + 1 < text.size() && text[exponent + 1] == '-')
@@ -126,7 +126,7 @@ std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept {
     if (text.size() > LongestNumber) return {};
     std::array<char, LongestNumber> copy;
     std::copy(text.begin(), text.end(), copy.begin());
-    copy[static_cast<size_t>(comma - text.begin())] = '.';  // a second one makes it no number anyway
+    copy[static_cast<size_t>(comma - text.begin())] = '.';  // with a second one it is not a number anyway
     return ParseFloat(QByteArrayView(copy.data(), text.size()));
 }
 

@@ -20,7 +20,7 @@ QByteArrayView Trim(QByteArrayView text) noexcept;
 std::optional<int> ParseInteger(QStringView text) noexcept;
 std::optional<int> ParseInteger(QByteArrayView text) noexcept;
 
-// A whole decimal number with optional sign and exponent. "inf", "nan" and hexadecimal forms are no numbers.
+// A whole decimal number with optional sign and exponent. "inf", "nan" and hexadecimal forms do not count.
 std::optional<double> ParseFloat(QStringView text) noexcept;
 std::optional<double> ParseFloat(QByteArrayView text) noexcept;
 

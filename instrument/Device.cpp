@@ -1,8 +1,6 @@
 #include "instrument/Device.h"
 
-#include "foundation/Errors.h"
 #include "foundation/FastIni.h"
-#include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 
 namespace {
@@ -24,13 +22,20 @@ constexpr int DefaultPort = 3315;
 
 }  // namespace
 
-void TDevice::LoadSettings() {
-    const TStartOptions& options = StartOptions();
-    try {
-        ReadSettings(TFastIni(SettingsFile()));
-    } catch (const TFileError& error) {
-        ReportError(error.Text);
-    }
+void TDevice::LoadSettings(const TFastIni& settings) {
+    FAutoDetect = settings.ReadBool(CommonSection, AutoDetectKey, true);
+    FDemoLocked = settings.ReadBool(CommonSection, DemoLockedKey, false);
+    FDemoMode = settings.ReadBool(CommonSection, DemoModeKey, false) && !FDemoLocked;
+    FModelIndex = settings.ReadInteger(CommonSection, ModelIndexKey, 0);
+    // The upper half of the serial numbers stands in the file as negative numbers.
+    FAnalyzerSerial = static_cast<uint32_t>(settings.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
+    FAutoSave = settings.ReadBool(CommonSection, AutoSaveKey, false);
+
+    FRemoteUSBServerAddress = settings.ReadString(RemoteSection, RemoteAddressKey, DefaultAddress);
+    const int port = settings.ReadInteger(RemoteSection, RemotePortKey, DefaultPort);
+    FRemoteUSBServerPort = static_cast<uint16_t>(port > 0 && port <= 0xFFFF ? port : DefaultPort);
+    FRemoteUSBEnable = settings.ReadBool(RemoteSection, RemoteEnableKey, false);
+
     // A program that starts anew for another model says for which, because its settings may not have been saved.
     constexpr auto modelVariable = "PELDO_MODEL";
     bool given = false;
@@ -39,38 +44,21 @@ void TDevice::LoadSettings() {
     if (given) FModelIndex = model;
     if (KindOfModel(FModelIndex) == TModelKind::None) FModelIndex = 0;
     FMaxPoints = Facts().MaxPoints;
-    if (options.CommandLineSerialGiven) FAnalyzerSerial = options.CommandLineSerial;
+    if (StartOptions().CommandLineSerialGiven) FAnalyzerSerial = StartOptions().CommandLineSerial;
 }
 
-void TDevice::ReadSettings(const TFastIni& ini) {
-    FAutoDetect = ini.ReadBool(CommonSection, AutoDetectKey, true);
-    FDemoLocked = ini.ReadBool(CommonSection, DemoLockedKey, false);
-    FDemoMode = ini.ReadBool(CommonSection, DemoModeKey, false) && !FDemoLocked;
-    FModelIndex = ini.ReadInteger(CommonSection, ModelIndexKey, 0);
-    // The upper half of the serial numbers stands in the file as negative numbers.
-    FAnalyzerSerial = static_cast<uint32_t>(ini.ReadInteger(CommonSection, AnalyzerSerialKey, 0));
-    AutoSave = ini.ReadBool(CommonSection, AutoSaveKey, false);
-
-    FRemoteUSBServerAddress = ini.ReadString(RemoteSection, RemoteAddressKey, DefaultAddress);
-    const int port = ini.ReadInteger(RemoteSection, RemotePortKey, DefaultPort);
-    FRemoteUSBServerPort = static_cast<uint16_t>(port > 0 && port <= 0xFFFF ? port : DefaultPort);
-    FRemoteUSBEnable = ini.ReadBool(RemoteSection, RemoteEnableKey, false);
-}
-
-void TDevice::SaveSettings() {
-    TFastIni ini(SettingsFile());
-    ini.EraseSection(CommonSection);
-    IniWriteBoolIfNotDefault(ini, CommonSection, AutoDetectKey, FAutoDetect, true);
-    IniWriteBoolIfNotDefault(ini, CommonSection, DemoModeKey, FDemoMode, false);
-    IniWriteBoolIfNotDefault(ini, CommonSection, DemoLockedKey, FDemoLocked, false);
-    IniWriteIntegerIfNotDefault(ini, CommonSection, ModelIndexKey, FModelIndex, 0);
-    IniWriteIntegerIfNotDefault(ini, CommonSection, AnalyzerSerialKey, static_cast<int>(FAnalyzerSerial), 0);
-    IniWriteBoolIfNotDefault(ini, CommonSection, AutoSaveKey, AutoSave, false);
-    ini.EraseSection(RemoteSection);
-    IniWriteBoolIfNotDefault(ini, RemoteSection, RemoteEnableKey, FRemoteUSBEnable, false);
-    IniWriteStringIfNotDefault(ini, RemoteSection, RemoteAddressKey, FRemoteUSBServerAddress, DefaultAddress);
-    IniWriteIntegerIfNotDefault(ini, RemoteSection, RemotePortKey, FRemoteUSBServerPort, DefaultPort);
-    ini.UpdateFile();
+void TDevice::SaveSettings(TFastIni& settings) const {
+    settings.EraseSection(CommonSection);
+    IniWriteBoolIfNotDefault(settings, CommonSection, AutoDetectKey, FAutoDetect, true);
+    IniWriteBoolIfNotDefault(settings, CommonSection, DemoModeKey, FDemoMode, false);
+    IniWriteBoolIfNotDefault(settings, CommonSection, DemoLockedKey, FDemoLocked, false);
+    IniWriteIntegerIfNotDefault(settings, CommonSection, ModelIndexKey, FModelIndex, 0);
+    IniWriteIntegerIfNotDefault(settings, CommonSection, AnalyzerSerialKey, static_cast<int>(FAnalyzerSerial), 0);
+    IniWriteBoolIfNotDefault(settings, CommonSection, AutoSaveKey, FAutoSave, false);
+    settings.EraseSection(RemoteSection);
+    IniWriteBoolIfNotDefault(settings, RemoteSection, RemoteEnableKey, FRemoteUSBEnable, false);
+    IniWriteStringIfNotDefault(settings, RemoteSection, RemoteAddressKey, FRemoteUSBServerAddress, DefaultAddress);
+    IniWriteIntegerIfNotDefault(settings, RemoteSection, RemotePortKey, FRemoteUSBServerPort, DefaultPort);
 }
 
 TDevice::TDevice(int modelIndex) : FModelIndex(modelIndex), FMaxPoints(Facts().MaxPoints) {}
@@ -79,6 +67,7 @@ void TDevice::SetModelIndex(int index) {
     if (index == FModelIndex || index < 0 || index >= static_cast<int>(KnownDevices.size())) return;
     FModelIndex = index;
     FModelChanged = true;
+    OnChange();
 }
 
 void TDevice::SetModelFromFamily(int family) {
@@ -106,6 +95,7 @@ void TDevice::SetModelFromFamily(int family) {
 void TDevice::SetAutoDetect(bool on) {
     if (on == FAutoDetect) return;
     FAutoDetect = on;
+    OnChange();
     if (on && !ConnectedSerial) OnConnectWanted();
 }
 
@@ -118,6 +108,7 @@ bool TDevice::AcceptsRow(int row) const noexcept {
 void TDevice::SetAnalyzerSerial(uint32_t serial) {
     if (serial == FAnalyzerSerial) return;
     FAnalyzerSerial = serial;
+    OnChange();
     if (!ConnectedSerial || (serial != 0 && *ConnectedSerial != serial)) OnConnectWanted();
 }
 

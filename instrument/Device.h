@@ -96,11 +96,9 @@ public:
     // A given model, without any file.
     explicit TDevice(int modelIndex);
 
-    // Reads System/Setup.dat, once, before anything else; what is missing there has its default. The serial number of
-    // the command line wins. A file that cannot be read is reported, and the program starts with the defaults.
-    void LoadSettings();
-    // Throws TFileError when the file could not be written: the old one is whole then.
-    void SaveSettings();
+    // Once, before anything else. What is missing there has its default; the serial number of the command line wins.
+    void LoadSettings(const TFastIni& settings);
+    void SaveSettings(TFastIni& settings) const;
 
     // The row of KnownDevices: 0 to 11.
     int ModelIndex() const noexcept { return FModelIndex; }
@@ -117,10 +115,10 @@ public:
 
     // The emulated analyzer takes the place of the hardware, from the next start of the program on.
     bool DemoMode() const noexcept { return FDemoMode; }
-    void SetDemoMode(bool on) noexcept { FDemoMode = on; }
+    void SetDemoMode(bool on) { Change(FDemoMode, on); }
     // Demo mode is off at each start.
     bool DemoLocked() const noexcept { return FDemoLocked; }
-    void SetDemoLocked(bool on) noexcept { FDemoLocked = on; }
+    void SetDemoLocked(bool on) { Change(FDemoLocked, on); }
 
     // Any known model is accepted, not only the family of ModelIndex.
     bool AutoDetect() const noexcept { return FAutoDetect; }
@@ -161,22 +159,30 @@ public:
     QString IdentificationText() const;
 
     // The state is kept from one run to the next.
-    bool AutoSave = false;
+    bool AutoSave() const noexcept { return FAutoSave; }
+    void SetAutoSave(bool on) { Change(FAutoSave, on); }
     // The serial number of the connected instrument, 0 when it is not known; empty while not connected. The
     // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
 
+    TEvent<> OnChange;  // the model, the wanted analyzer, demo mode, or whether the state is kept
     // Another instrument is wanted than the present one, if there is one: the search for it begins anew.
     TEvent<> OnConnectWanted;
 
 private:
-    void ReadSettings(const TFastIni& ini);
+    template <class T>
+    void Change(T& field, T value) {
+        if (field == value) return;
+        field = value;
+        OnChange();
+    }
 
     int FModelIndex = 0;
     bool FModelChanged = false;
     int FMaxPoints = 16001;
     bool FDemoMode = false;
     bool FDemoLocked = false;
+    bool FAutoSave = false;
     bool FAutoDetect = true;
     uint32_t FAnalyzerSerial = 0;
     bool FRemoteUSBEnable = false;

@@ -3,15 +3,17 @@
 namespace {
 
 // The planners begin with the defaults of the model, so that it must be known before them.
-const TDevice& Loaded(TDevice& device) {
-    device.LoadSettings();
+const TDevice& Loaded(TDevice& device, const TFastIni& settings) {
+    device.LoadSettings(settings);
     return device;
 }
 
 }  // namespace
 
-TInstrument::TInstrument()
-    : SyntZM4800(Loaded(Device), SynthesizerBase), Synt6207(Device.ModelIndex()), SynthQJ(Device.ModelIndex()) {}
+TInstrument::TInstrument(const TFastIni& settings)
+    : SyntZM4800(Loaded(Device, settings), SynthesizerBase),
+      Synt6207(Device.ModelIndex()),
+      SynthQJ(Device.ModelIndex()) {}
 
 TInstrument::TInstrument(int modelIndex)
     : Device(modelIndex), SyntZM4800(Device, SynthesizerBase), Synt6207(modelIndex), SynthQJ(modelIndex) {}

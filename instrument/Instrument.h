@@ -11,9 +11,9 @@
 // What there is one of for the analyzer: its settings and the planners of the three hardware families. Planner() is the
 // one in use; the limits are its own and change with its settings: ask each time.
 struct TInstrument {
-    // As the settings file and the command line say.
-    TInstrument();
-    // For a given model, without any file.
+    // As the settings and the command line say.
+    explicit TInstrument(const TFastIni& settings);
+    // For a given model.
     explicit TInstrument(int modelIndex);
 
     TDevice Device;

@@ -5,6 +5,7 @@
 
 #include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "model/CalKit.h"
 #include "model/SettingKeys.h"
@@ -56,7 +57,7 @@ QString TCalStd::TypeKeyword() const {
 }
 
 void TCalStd::SetTypeKeyword(const QString& text) {
-    SetStdType(ParseKeyword(TypeNames, text, 216, u"Invalid standard type specifier"_s));
+    SetStdType(ParseKeyword(TypeNames, text, RemoteErrors::StandardType));
 }
 
 bool TCalStd::SetData(TFixtParam data, const QString& fileName) {

@@ -1,12 +1,24 @@
 #include "model/Range.h"
 
+#include <utility>
+
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 
 TRange::TRange(TCalKitsModule& kits)
-    : FKits(kits), FSettings(DefaultRangeSettings(kits.Instrument())), FSimulation(FSettings, kits) {}
+    : FKits(kits),
+      FSystemZ0(kits.SystemZ0()),
+      FSettings(DefaultRangeSettings(kits.Instrument())),
+      FSimulation(FSettings, kits) {
+    FKitsListener = kits.OnChange.Listen([this] {
+        const double before = std::exchange(FSystemZ0, FKits.SystemZ0());
+        if (FSystemZ0 == before) return;
+        if (FSettings.ZConvEnabled) ReapplyFixtureSimulation();
+        OnChange();
+    });
+}
 
 TRange::~TRange() = default;
 

@@ -374,6 +374,8 @@ private:
     void RecomputeResults();
 
     TCalKitsModule& FKits;
+    TListener FKitsListener;
+    double FSystemZ0;  // that the results go by
     TRangeSettings FSettings;
 
     bool FActive = false;

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "foundation/ByteBlocks.h"
-#include "foundation/Files.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
 
@@ -131,7 +130,7 @@ void TRange::AdaptToNetwork(const TFixtParam& network) {
 }
 
 bool TRange::LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt) {
-    if (!network.ReadTouchstone(CompleteFileName(name, DataFolder(u"Touchstone")))) return false;
+    if (!network.ReadTouchstone(name)) return false;
     if (adapt) AdaptToNetwork(network);
     return true;
 }

@@ -3,6 +3,7 @@
 
 #include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
@@ -149,7 +150,7 @@ void TRange::SetSweepMode(TSweepMode mode) {
 }
 
 void TRange::SetSweepModeName(const QString& name) {
-    SetSweepMode(ParseKeyword(SweepModeNames, name, 206, QStringLiteral("Invalid sweep type specifier")));
+    SetSweepMode(ParseKeyword(SweepModeNames, name, RemoteErrors::SweepType));
 }
 
 void TRange::SetIFBW(int hz) {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <span>
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 
 // What the setters of a channel and of its segment table have in common.
@@ -36,10 +36,10 @@ inline int NearestEntry(std::span<const int> table, int value) noexcept {
 
 // The index of a port. Settings of the frequency offset exist for the first two only.
 inline size_t PortIndex(int p) {
-    if (p < 0 || p > 3) throw TAbortError(200, QStringLiteral("Execution error"));
+    if (p < 0 || p > 3) throw TAbortError(RemoteErrors::Execution);
     return static_cast<size_t>(p);
 }
 inline size_t OffsetPortIndex(int p) {
-    if (p < 0 || p > 1) throw TAbortError(221, QStringLiteral("Invalid port index"));
+    if (p < 0 || p > 1) throw TAbortError(RemoteErrors::Port);
     return static_cast<size_t>(p);
 }

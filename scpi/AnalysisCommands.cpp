@@ -1,6 +1,6 @@
+#include "commands/Handlers.h"
 #include "commands/TraceData.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 #include "traces/PolarityNames.h"
 
 using namespace ParamSpecs;

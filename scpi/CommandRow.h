@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <string_view>
 
@@ -19,6 +20,23 @@ struct TParamSpec {
 };
 
 class TDeviceFunctions;
+class TRemoteCall;
+
+// What a command does: a function of commands/Handlers.h, or one that only this remote door has.
+class THandler {
+public:
+    constexpr THandler() = default;
+    constexpr THandler(void (*shared)(TRemoteCall&)) noexcept : FShared(shared) {}
+    template <std::convertible_to<void (*)(TDeviceFunctions&)> F>
+    constexpr THandler(F own) noexcept : FOwn(own) {}
+
+    constexpr explicit operator bool() const noexcept { return FShared || FOwn; }
+    void operator()(TDeviceFunctions& session) const;
+
+private:
+    void (*FShared)(TRemoteCall&) = nullptr;
+    void (*FOwn)(TDeviceFunctions&) = nullptr;
+};
 
 // A command that clients can send.
 //
@@ -27,9 +45,9 @@ class TDeviceFunctions;
 struct TCommandRow {
     std::string_view Pattern;
     TParamSpec Parameters[4] = {};
-    // What the command does. Its parameters and suffixes stand in the session. A row without it is understood, and
-    // answered with "Execution error".
-    void (*Run)(TDeviceFunctions& session) = nullptr;
+    // Its parameters and suffixes stand in the session. A row without a handler is understood, and answered with
+    // "Execution error".
+    THandler Run = {};
 };
 
 // Parameters by what they mean to the user of the instrument.

@@ -1,13 +1,15 @@
 #include <cmath>
 
-#include "commands/Program.h"
+#include "commands/Handlers.h"
+#include "commands/StatusTree.h"
 #include "commands/System.h"
 #include "commands/Trigger.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
-#include "ui/MainModule.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
@@ -15,7 +17,7 @@ namespace {
 
 uint8_t ByteParameter(const TDeviceFunctions& session) {
     const uint32_t value = ToUInt32(std::abs(session.ParamDouble()));
-    if (value > 255) throw TAbortError(222);
+    if (value > 255) throw TAbortError(RemoteErrors::DataOutOfRange);
     return static_cast<uint8_t>(value);
 }
 
@@ -26,7 +28,7 @@ QCoro::Task<> WaitForOperation(TDeviceFunctions& session, bool answer) {
 
 void Clear(TDeviceFunctions& session) {
     session.ClearErrorQueue();
-    session.Program.Status.ClearStatus();
+    session.Status.ClearStatus();
     session.SetEventStatusRegister(0);
     session.SetStatusByte(0);
 }
@@ -51,7 +53,7 @@ constexpr TCommandRow Rows[] = {
     {"*ESE", {Number}, [](auto& session) { session.SetEventStatusEnable(ByteParameter(session)); }},
     {"*ESE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.EventStatusEnable()); }},
     {"*ESR?", {}, AnswerEventStatus},
-    {"*IDN?", {}, OfProgram<[](TMainModule& main) { return main.Instrument.Device.IdentificationText(); }>},
+    {"*IDN?", {}, OfProgram<[](TProgram& program) { return program.Instrument.Device.IdentificationText(); }>},
     {"*OPC", {}, [](auto& session) { session.ReportCompletion(); }},
     {"*OPC?", {}, [](auto& session) { session.Await(WaitForOperation(session, true)); }},
     {"*RST", {}, OfProgram<Reset>},

@@ -1,17 +1,22 @@
-#include "calibration/procedures/Procedures.h"
+#include "commands/Handlers.h"
+#include "foundation/RemoteErrors.h"
 #include "model/CalKits.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
+#include "scpi/Session.h"
 #include "sweep/ScannerModule.h"
-#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
+void SetUserCorrection(TRangeView& view, bool on) {
+    view.Channels().ScannerModule.Switches.UserCorrectionDisabled.Set(!on);
+}
+
 // The losses of a port extension. The channel has one port selected for them, as on the soft keys.
-TRange& ExtensionOf(TDeviceFunctions& session) {
-    const TRangePort at = PortOf(session);
+TRange& ExtensionOf(TRemoteCall& call) {
+    const TRangePort at = PortOf(call);
     at.Range.SetExtSelectPort(at.Port);
     return at.Range;
 }
@@ -23,27 +28,22 @@ template <auto First, auto Second>
 void Numbered(TDeviceFunctions& session) {
     PortOf(session);
     const int number = session.Suffix(2);
-    if (number > 2) throw TAbortError(222, QStringLiteral("Data out of range"));
+    if (number > 2) throw TAbortError(RemoteErrors::DataOutOfRange);
     (number == 1 ? OfExtension<First> : OfExtension<Second>)(session);
 }
 
 constexpr TCommandRow Rows[] = {
-    {"SENSe#:CORRection:STATe",
-     {Boolean},
-     [](TDeviceFunctions& session) {
-         ChannelOf(session);  // must be there, but all channels follow
-         ProgramOf(session).Procedures.Calibrator.SetUserCorrectionDisabled(!session.ParamBool());
-     }},
+    {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<SetUserCorrection>},
     {"SENSe#:CORRection:STATe?",
      {},
      OfChannel<[](TRangeView& view) { return !view.Channels().ScannerModule.Switches.UserCorrectionDisabled; }>},
     {"SENSe#:CORRection:CLEar", {}, OfChannel<&TRangeView::ClearCorrection>},
     {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]",
      {Ohms},
-     OfProgram<[](TMainModule& main, double ohm) { main.CalKitsModule.SetSystemZ0(ohm); }>},
+     OfProgram<[](TProgram& program, double ohm) { program.CalKitsModule.SetSystemZ0(ohm); }>},
     {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]?",
      {},
-     OfProgram<[](TMainModule& main) { return main.CalKitsModule.SystemZ0(); }>},
+     OfProgram<[](TProgram& program) { return program.CalKitsModule.SystemZ0(); }>},
     {"SENSe#:CORRection:TYPE#?"},
     {"SENSe#:CORRection:COEFficient[:DATA]", {Word("ER|ED|ES|ET|EL|EX"), Number, Number, List}},
     {"SENSe#:CORRection:COEFficient[:DATA]?", {Word("ER|ED|ES|ET|EL|EX"), Number, Number}},

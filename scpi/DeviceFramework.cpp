@@ -15,7 +15,7 @@ constexpr size_t MaxSessions = 100;
 
 }  // namespace
 
-TDeviceFramework::TDeviceFramework(TProgram& program) : FProgram(program) {
+TDeviceFramework::TDeviceFramework(TProgram& program, TStatusTree& status) : FProgram(program), FStatus(status) {
     FServer.OnConnect.Set([this](int socket) { GuardedEvent([&] { OnClientConnect(socket); }); });
     // The server stops listening when a client gives up before it is accepted, or when there are no file handles.
     QObject::connect(&FServer, &QTcpServer::acceptError, &FServer,
@@ -44,7 +44,7 @@ void TDeviceFramework::OnClientConnect(int socket) {
         close(socket);
         return;
     }
-    const auto session = std::make_shared<TDeviceFunctions>(FProgram, socket);
+    const auto session = std::make_shared<TDeviceFunctions>(FProgram, FStatus, socket);
     session->OnEnd.Set([this, session = session.get()] { OnClientDisconnect(session); });
     FSessions.push_back(session);
 }

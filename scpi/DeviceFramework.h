@@ -9,12 +9,13 @@
 #include "foundation/Slot.h"
 
 class TDeviceFunctions;
+class TStatusTree;
 struct TProgram;
 
 // Listens for SCPI clients and keeps a session for each.
 class TDeviceFramework {
 public:
-    explicit TDeviceFramework(TProgram& program);
+    TDeviceFramework(TProgram& program, TStatusTree& status);
     ~TDeviceFramework();
 
     // False when the port cannot be had. Port 0 takes any free one.
@@ -38,6 +39,7 @@ private:
     void OnClientDisconnect(const TDeviceFunctions* session);
 
     TProgram& FProgram;
+    TStatusTree& FStatus;
     std::vector<std::shared_ptr<TDeviceFunctions>> FSessions;
     TServer FServer;
 };

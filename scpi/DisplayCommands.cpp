@@ -1,10 +1,12 @@
 #include "commands/Colours.h"
 #include "commands/Display.h"
+#include "commands/Handlers.h"
 #include "commands/Traces.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
-#include "ui/MainModule.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
@@ -15,14 +17,14 @@ int Index(uint32_t number) {
     return ToInt(number) - 1;
 }
 
-TChannels& ChannelsOf(TDeviceFunctions& session) {
-    return ProgramOf(session).Channels;
+TChannels& ChannelsOf(TRemoteCall& call) {
+    return ProgramOf(call).Channels;
 }
-TViewProperties& PropertiesOf(TDeviceFunctions& session) {
-    return ProgramOf(session).ViewProperties;
+TViewProperties& PropertiesOf(TRemoteCall& call) {
+    return ProgramOf(call).ViewProperties;
 }
-TMarkerList& MarkersOf(TDeviceFunctions& session) {
-    return TraceOf(session).Markers();
+TMarkerList& MarkersOf(TRemoteCall& call) {
+    return TraceOf(call).Markers();
 }
 template <auto F>
 constexpr auto OfChannels = Of<ChannelsOf, F>;
@@ -45,23 +47,21 @@ void SetTraceColour(TDeviceFunctions& session) {
 }
 
 void SetBackground(TDeviceFunctions& session) {
-    TViewProperties& properties = PropertiesOf(session);
-    properties.UndegroundColor = ColourFrom(session.ParamNumberList());
-    properties.OnChange();
+    PropertiesOf(session).SetBackgroundColor(ColourFrom(session.ParamNumberList()));
 }
 
-TScreenImages& ImagesOf(TDeviceFunctions& session) {
-    return ProgramOf(session).ScreenImages;
+TPrintOptions& PrintOptionsOf(TRemoteCall& call) {
+    return ProgramOf(call).PrintOptions;
 }
 template <auto F>
-constexpr auto OfImages = Of<ImagesOf, F>;
+constexpr auto OfPrintOptions = Of<PrintOptionsOf, F>;
 
 constexpr std::string_view PrintColors = "COLor|GRAY|BW";
 
 void SetPictureSize(TDeviceFunctions& session) {
     const std::vector<double>& size = session.ParamNumberList();
-    if (size.size() != 2) throw TAbortError(220, QStringLiteral("Parameter error"));
-    ImagesOf(session).SetPictureSize({ToInt(size[0]), ToInt(size[1])});
+    if (size.size() != 2) throw TAbortError(RemoteErrors::Parameter);
+    ProgramOf(session).Window->SetPictureSize({ToInt(size[0]), ToInt(size[1])});
 }
 
 constexpr TCommandRow Rows[] = {
@@ -145,23 +145,23 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
     {"HCOPy[:IMMediate]"},
     {"HCOPy:ABORt", {}, [](auto&) {}},
-    {"HCOPy:DATE:STAMp", {Boolean}, OfImages<[](TScreenImages& images, bool on) { images.PrintTime = on; }>},
-    {"HCOPy:DATE:STAMp?", {}, OfImages<&TScreenImages::PrintTime>},
+    {"HCOPy:DATE:STAMp", {Boolean}, OfPrintOptions<[](TPrintOptions& options, bool on) { options.PrintTime = on; }>},
+    {"HCOPy:DATE:STAMp?", {}, OfPrintOptions<&TPrintOptions::PrintTime>},
     {"HCOPy:IMAGe",
      {Word("NORMal|INVert")},
-     [](auto& session) { ImagesOf(session).PrintInverted = session.ParamWordIndex() == 1; }},
-    {"HCOPy:IMAGe?", {}, OfImages<[](TScreenImages& images) {
-         return images.PrintInverted ? QStringLiteral("INV") : QStringLiteral("NORM");
+     [](auto& session) { PrintOptionsOf(session).PrintInverted = session.ParamWordIndex() == 1; }},
+    {"HCOPy:IMAGe?", {}, OfPrintOptions<[](TPrintOptions& options) {
+         return options.PrintInverted ? QStringLiteral("INV") : QStringLiteral("NORM");
      }>},
     {"HCOPy:PAINt",
      {Word(PrintColors)},
-     [](auto& session) { ImagesOf(session).PrintColor = session.ParamWordIndex(); }},
+     [](auto& session) { PrintOptionsOf(session).PrintColor = session.ParamWordIndex(); }},
     {"HCOPy:PAINt?",
      {},
-     [](auto& session) { session.WriteAnswerText(ShortForm(PrintColors, ImagesOf(session).PrintColor)); }},
+     [](auto& session) { session.WriteAnswerText(ShortForm(PrintColors, PrintOptionsOf(session).PrintColor)); }},
     {"HCOPy:RECTangle", {List}, SetPictureSize},
-    {"HCOPy:RECTangle?", {}, OfImages<[](TScreenImages& images) {
-         const QSize size = images.PictureSize();
+    {"HCOPy:RECTangle?", {}, OfProgram<[](TProgram& program) {
+         const QSize size = program.Window->PictureSize();
          return std::array{size.width(), size.height()};
      }>},
     {"VVM[:DISPlay]:RESolution", {Number}, OfProperties<&TViewProperties::SetVVMDigits>},

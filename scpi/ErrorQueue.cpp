@@ -1,59 +1,66 @@
 #include <algorithm>
 
+#include "foundation/RemoteErrors.h"
 #include "scpi/Session.h"
 
 namespace {
 
+// What clients read for the program's own numbers. Those that the standard knows have its negative ones.
 struct TErrorRow {
+    constexpr TErrorRow(int code, int number, const char16_t* text) : Code(code), Number(number), Text(text) {}
+    constexpr TErrorRow(TErrorKind error) : TErrorRow(error, error.Number) {}
+    constexpr TErrorRow(TErrorKind error, int number) : TErrorRow(error.Number, number, error.Text) {}
+
     int Code;
     int Number;
-    QStringView Text;
+    const char16_t* Text;
 };
 
-// What clients read for the program's own numbers. Those that the standard knows have its negative ones.
+using namespace RemoteErrors;
+
 constexpr TErrorRow SCPIErrorTable[] = {
     {101, 101, u"Unmatched quote"},
     {102, 102, u"Unmatched bracket"},
     {103, 103, u"Invalid value in numeric list"},
-    {104, -104, u"Data type error"},
+    {DataType, -104},
     {105, -105, u"GET not allowed"},
-    {106, 106, u"Numeric parameter overflow"},
+    {NumberOverflow},
     {107, 107, u"Wrong units in numeric data"},
     {108, -108, u"Parameter not allowed"},
     {109, -109, u"Missing parameter"},
-    {110, -110, u"Command header error"},
-    {114, -114, u"Header suffix out of range"},
+    {Header, -110},
+    {HeaderSuffix, -114},
     {115, 115, u"Input buffer is full"},
     {130, -130, u"Suffix eror"},
-    {201, 201, u"Invalid channel index"},
-    {202, 202, u"Invalid trace index"},
-    {203, 203, u"Invalid marker index"},
-    {204, 204, u"Marker is not active"},
-    {205, 205, u"Invalid save type specifier"},
-    {206, 206, u"Invalid sweep type specifier"},
-    {207, 207, u"Invalid trigger source specifier"},
+    {Channel.Number, 201, u"Invalid channel index"},
+    {Trace.Number, 202, u"Invalid trace index"},
+    {MarkerNumber.Number, 203, u"Invalid marker index"},
+    {Marker.Number, 204, u"Marker is not active"},
+    {SaveType},
+    {SweepType},
+    {ManualTrigger},
     {208, 208, u"Invalid measurement parameter specifier"},
-    {209, 209, u"Invalid format specifier"},
-    {210, 210, u"Invalid data math specifier"},
+    {Format},
+    {DataMath},
     {211, -211, u"Trigger ignored"},
     {213, -213, u"Init ignored"},
-    {214, 214, u"Invalid limit data"},
-    {215, 215, u"Invalid segment data"},
-    {216, 216, u"Invalid standard type specifier"},
-    {217, 217, u"Invalid conversion specifier"},
-    {218, 218, u"Invalid gating shape specifier"},
-    {219, 219, u"Invalid gating type specifier"},
-    {220, -220, u"Parameter error"},
-    {221, 221, u"Invalid port index"},
-    {222, -222, u"Data out of range"},
-    {224, -224, u"Illegal parameter value"},
-    {239, 239, u"TRIG:SING interrupted"},
-    {256, -256, u"File name not found"},
+    {LimitData},
+    {SegmentData},
+    {StandardType},
+    {Conversion},
+    {GatingShape},
+    {GatingType},
+    {Parameter, -220},
+    {Port},
+    {DataOutOfRange, -222},
+    {ParameterValue, -224},
+    {SweepInterrupted},
+    {FileName, -256},
     {302, 302, u"Status reporting system error"},
     {310, -310, u"System error"},
-    {403, 403, u"Query ignored"},
-    {404, 404, u"Query truncated"},
-    {410, -410, u"Query INTERRUPTED"},
+    {QueryIgnored},
+    {QueryTruncated},
+    {QueryInterrupted, -410},
     {420, -420, u"Query UNTERMINATED"},
 };
 
@@ -96,7 +103,7 @@ void TDeviceFunctions::QueueError(int code) {
     } else {
         const auto row = std::ranges::find(SCPIErrorTable, code, &TErrorRow::Code);
         const TErrorRow& error = row != std::end(SCPIErrorTable) ? *row : group.Other;
-        FErrorQueue.push_back({error.Number, error.Text.toString()});
+        FErrorQueue.push_back({error.Number, QString::fromUtf16(error.Text)});
     }
     SetStatusByteBits(0x04, true);
 }
@@ -104,7 +111,7 @@ void TDeviceFunctions::QueueError(int code) {
 void TDeviceFunctions::ReportResult(const TAbortError& error) {
     // Some numbers come in the form that automation clients get.
     const int inner = (error.Number & 0xFFFF) - 0x200;
-    QueueError(IsErrorCode(error.Number) ? error.Number : IsErrorCode(inner) ? inner : 200);
+    QueueError(IsErrorCode(error.Number) ? error.Number : IsErrorCode(inner) ? inner : Execution.Number);
 }
 
 void TDeviceFunctions::ClearErrorQueue() {

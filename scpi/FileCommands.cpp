@@ -1,20 +1,23 @@
 #include "commands/Files.h"
 #include "commands/Kits.h"
+#include "foundation/RemoteErrors.h"
 
-#include "commands/Program.h"
+#include "commands/Handlers.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
-#include "ui/MainModule.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
 template <TFileKind Kind>
-constexpr auto Load = OfProgram<[](TMainModule& main, const QString& name) { LoadTable(main.Channels, Kind, name); }>;
+constexpr auto Load =
+    OfProgram<[](TProgram& program, const QString& name) { LoadTable(program.Channels, Kind, name); }>;
 template <TFileKind Kind>
-constexpr auto Store = OfProgram<[](TMainModule& main, const QString& name) { StoreTable(main.Channels, Kind, name); }>;
+constexpr auto Store =
+    OfProgram<[](TProgram& program, const QString& name) { StoreTable(program.Channels, Kind, name); }>;
 
 TTouchstoneOptions& OptionsOf(TDeviceFunctions& session) {
     return ProgramOf(session).TouchstoneOptions;
@@ -39,23 +42,24 @@ void StoreNetworkFile(TDeviceFunctions& session) {
 void ChooseOnePort(TDeviceFunctions& session) {
     const int port = session.ParamInteger();
     if (port < 1 || port > ProgramOf(session).Instrument.Device.Facts().Sources)
-        throw TAbortError(222, QStringLiteral("Data out of range"));
+        throw TAbortError(RemoteErrors::DataOutOfRange);
     OptionsOf(session).SPort = port - 1;
     OptionsOf(session).TouchType = 0;
 }
 
 void StoreChannel(TDeviceFunctions& session) {
-    TMainModule& main = ProgramOf(session);
-    main.ChannelStore.Store(session.ParamWordIndex(), main.Channels.ActiveChannelView(), main.StateFiles.SaveType());
+    TProgram& program = ProgramOf(session);
+    program.ChannelStore.Store(session.ParamWordIndex(), program.Channels.ActiveChannelView(),
+                               program.StateFiles.SaveType());
 }
 
 void RecallChannel(TDeviceFunctions& session) {
-    TMainModule& main = ProgramOf(session);
-    main.ChannelStore.Recall(session.ParamWordIndex(), main.Channels.ActiveChannelView());
+    TProgram& program = ProgramOf(session);
+    program.ChannelStore.Recall(session.ParamWordIndex(), program.Channels.ActiveChannelView());
 }
 
 void LoadState(TDeviceFunctions& session) {
-    if (!ProgramOf(session).StateFiles.ReadState(session.ParamString())) session.QueueError(256);
+    if (!ProgramOf(session).StateFiles.ReadState(session.ParamString())) session.QueueError(RemoteErrors::FileName);
 }
 
 void LoadNetworkFile(TDeviceFunctions& session) {
@@ -71,7 +75,7 @@ void LoadMemoryFile(TDeviceFunctions& session) {
 void Transfer(TDeviceFunctions& session) {
     constexpr qsizetype longest = 19'999'989;  // what clients have room for
     const QByteArray content = ReadFileBlock(session.ParamString(), longest + 1);
-    if (content.size() > longest) session.QueueError(404);
+    if (content.size() > longest) session.QueueError(RemoteErrors::QueryTruncated);
     session.WriteBlockAnswer(QByteArrayView(content).first(std::min(content.size(), longest)));
 }
 
@@ -79,14 +83,14 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:LOAD[:STATe]", {String}, LoadState},
     {"MMEMory:STORe[:STATe]",
      {String},
-     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.WriteState(name); }>},
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.WriteState(name); }>},
     {"MMEMory:STORe:STYPe",
      {Word("STATe|CSTate|DSTate|CDSTate")},
-     OfProgram<[](TMainModule& main, const QString& name) { main.StateFiles.SetSaveTypeText(name); }>},
-    {"MMEMory:STORe:STYPe?", {}, OfProgram<[](TMainModule& main) { return main.StateFiles.GetSaveTypeText(); }>},
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.SetSaveTypeText(name); }>},
+    {"MMEMory:STORe:STYPe?", {}, OfProgram<[](TProgram& program) { return program.StateFiles.GetSaveTypeText(); }>},
     {"MMEMory:LOAD:CHANnel[:STATe]", {Word("A|B|C|D")}, RecallChannel},
     {"MMEMory:STORe:CHANnel[:STATe]", {Word("A|B|C|D")}, StoreChannel},
-    {"MMEMory:STORe:CHANnel:CLEar", {}, OfProgram<[](TMainModule& main) { main.ChannelStore.ClearAll(); }>},
+    {"MMEMory:STORe:CHANnel:CLEar", {}, OfProgram<[](TProgram& program) { program.ChannelStore.ClearAll(); }>},
     {"MMEMory:LOAD:CHANnel#:CALibration", {String}},
     {"MMEMory:STORe:CHANnel#:CALibration", {String}},
     {"MMEMory:LOAD:LIMit", {String}, Load<TFileKind::Limit>},
@@ -101,7 +105,7 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:LOAD:SEGMent", {String}, Load<TFileKind::Segment>},
     {"MMEMory:STORe:FDATa",
      {String},
-     OfProgram<[](TMainModule& main, const QString& name) { StoreTraceData(main.Channels, name); }>},
+     OfProgram<[](TProgram& program, const QString& name) { StoreTraceData(program.Channels, name); }>},
     {"MMEMory:STORe:LIMit", {String}, Store<TFileKind::Limit>},
     {"MMEMory:STORe:PLOSs#", {String}, [](auto&) {}},
     {"MMEMory:STORe:RLIMit", {String}, Store<TFileKind::Ripple>},
@@ -114,7 +118,7 @@ constexpr TCommandRow Rows[] = {
      {},
      [](auto& session) { session.WriteIntegerAnswer(OptionsOf(session).SPort + 1); }},
     {"MMEMory:STORe:SNP:TYPE:S2P", {List}, [](auto& session) { OptionsOf(session).TouchType = 1; }},
-    {"MMEMory:STORe:SNP:TYPE:S2P?", {}, OfProgram<[](TMainModule&) {
+    {"MMEMory:STORe:SNP:TYPE:S2P?", {}, OfProgram<[](TProgram&) {
          return std::array{1, 2};
      }>},
     {"MMEMory:LOAD:SNP[:DATA]", {String}, LoadNetworkFile},
@@ -135,10 +139,10 @@ constexpr TCommandRow Rows[] = {
      [](auto& session) { ExportKit(KitsOf(session), session.Suffix(), session.ParamString()); }},
     {"MMEMory:LOAD:CBList",
      {String},
-     OfProgram<[](TMainModule& main, const QString& name) { main.Cables.LoadListFile(name); }>},
+     OfProgram<[](TProgram& program, const QString& name) { program.Cables.LoadListFile(name); }>},
     {"MMEMory:STORe:IMAGe",
      {String},
-     OfProgram<[](TMainModule& main, const QString& name) { main.ScreenImages.SaveScreenImage(name); }>},
+     OfProgram<[](TProgram& program, const QString& name) { program.Window->SaveScreenImage(name); }>},
     {"MMEMory:TRANsfer?", {String}, Transfer},
     {"MMEMory:COPY", {String, String}, [](auto& session) { CopyFile(session.ParamString(0), session.ParamString(1)); }},
     {"MMEMory:DELete", {String}, [](auto& session) { DeleteFile(session.ParamString()); }},

@@ -1,5 +1,5 @@
+#include "commands/Handlers.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 

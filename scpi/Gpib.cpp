@@ -1,13 +1,10 @@
 #include "scpi/Gpib.h"
 
-#include <QFile>
-
-#include "commands/Program.h"
-#include "foundation/FastIni.h"
-#include "foundation/Files.h"
+#include "commands/StatusTree.h"
+#include "foundation/Settings.h"
 #include "foundation/StartOptions.h"
+#include "program/Program.h"
 #include "scpi/Session.h"
-#include "ui/MainModule.h"
 
 namespace {
 
@@ -24,8 +21,7 @@ uint16_t ValidPort(int port) {
 
 }  // namespace
 
-TGPIB::TGPIB(TProgram& program) : FProgram(program) {
-    const TStatusTree& status = FProgram.Status;
+TGPIB::TGPIB(TProgram& program, TStatusTree& status) : FProgram(program), FStatus(status) {
     const auto forEachSession = [this](void (TDeviceFunctions::*work)()) {
         return [this, work] { ForEachSession([work](TDeviceFunctions& session) { (session.*work)(); }); };
     };
@@ -35,11 +31,11 @@ TGPIB::TGPIB(TProgram& program) : FProgram(program) {
     FListeners += status.OnSweepComplete.Listen(forEachSession(&TDeviceFunctions::CompletePendingOperation));
     FListeners += status.OnSweepStart.Listen(forEachSession(&TDeviceFunctions::InterruptPendingOperation));
     FListeners += status.OnStateChange.Listen(forEachSession(&TDeviceFunctions::OnScannerStateChange));
-    FProgram.Main.RemoteServer = this;
+    FProgram.RemoteServer = this;
 }
 
 TGPIB::~TGPIB() {
-    FProgram.Main.RemoteServer = nullptr;
+    FProgram.RemoteServer = nullptr;
 }
 
 template <class F>
@@ -51,7 +47,7 @@ void TGPIB::ForEachSession(F work) {
 void TGPIB::SetEnabled(bool on) {
     if (on == FEnabled) return;
     if (on) {
-        FListener = std::make_unique<TDeviceFramework>(FProgram);
+        FListener = std::make_unique<TDeviceFramework>(FProgram, FStatus);
         FEnabled = FListener->Start(FSocketPort);
     } else {
         FEnabled = false;
@@ -66,34 +62,22 @@ void TGPIB::SetSocketPort(uint16_t port) {
     OnChange();
 }
 
-void TGPIB::LoadSettings() {
+void TGPIB::LoadSettings(const TSettings& settings) {
     const TStartOptions& options = StartOptions();
-    const auto enableAsAsked = [&] {
+    if (options.EnableSocketRequested) {
         SetSocketPort(ValidPort(options.CommandLineSocketPort));
-        SetEnabled(true);
-    };
-    if (!QFile::exists(SettingsFile())) {
-        if (options.EnableSocketRequested) enableAsAsked();
-        if (options.DisableSocketRequested) SetEnabled(false);
-    } else if (options.EnableSocketRequested) {
-        enableAsAsked();
-    } else {
-        const TFastIni ini(SettingsFile());
-        SetSocketPort(ValidPort(ini.ReadInteger(Section, PortKey, DefaultPort)));
-        FGpibAddress = static_cast<uint16_t>(ini.ReadInteger(Section, AddressKey, 17));
-        SetEnabled(!options.DisableSocketRequested && ini.ReadBool(Section, EnabledKey, false));
+        // Without settings the switch that disables wins.
+        SetEnabled(!(settings.IsNew() && options.DisableSocketRequested));
+        return;
     }
+    SetSocketPort(ValidPort(settings.ReadInteger(Section, PortKey, DefaultPort)));
+    FGpibAddress = static_cast<uint16_t>(settings.ReadInteger(Section, AddressKey, 17));
+    SetEnabled(!options.DisableSocketRequested && settings.ReadBool(Section, EnabledKey, false));
 }
 
-void TGPIB::SaveSettings() {
-    try {
-        TFastIni ini(SettingsFile());
-        ini.EraseSection(Section);
-        IniWriteBoolIfNotDefault(ini, Section, EnabledKey, FEnabled, false);
-        IniWriteIntegerIfNotDefault(ini, Section, AddressKey, FGpibAddress, 17);
-        IniWriteIntegerIfNotDefault(ini, Section, PortKey, FSocketPort, DefaultPort);
-        ini.UpdateFile();
-    } catch (const TFileError&) {
-        // The program is about to end, and the old settings are whole.
-    }
+void TGPIB::SaveSettings(TFastIni& settings) {
+    settings.EraseSection(Section);
+    IniWriteBoolIfNotDefault(settings, Section, EnabledKey, FEnabled, false);
+    IniWriteIntegerIfNotDefault(settings, Section, AddressKey, FGpibAddress, 17);
+    IniWriteIntegerIfNotDefault(settings, Section, PortKey, FSocketPort, DefaultPort);
 }

@@ -4,13 +4,13 @@
 #include <memory>
 
 #include "foundation/Event.h"
+#include "program/RemoteServer.h"
 #include "scpi/DeviceFramework.h"
-#include "ui/RemoteServer.h"
 
 // The SCPI server: its settings, and its listener while it is on. It tells all clients what the status registers say.
 class TGPIB : public TRemoteServer {
 public:
-    explicit TGPIB(TProgram& program);
+    TGPIB(TProgram& program, TStatusTree& status);
     ~TGPIB() override;
 
     bool Enabled() const override { return FEnabled; }
@@ -18,9 +18,8 @@ public:
     uint16_t SocketPort() const override { return FSocketPort; }
     void SetSocketPort(uint16_t port) override;
 
-    // The command line comes before the settings file.
-    void LoadSettings() override;
-    void SaveSettings() override;
+    void LoadSettings(const TSettings& settings) override;
+    void SaveSettings(TFastIni& settings) override;
     void Suspend() override { FListener.reset(); }
 
 private:
@@ -28,6 +27,7 @@ private:
     void ForEachSession(F work);
 
     TProgram& FProgram;
+    TStatusTree& FStatus;
     uint16_t FGpibAddress = 17;  // only kept for those who set it
     uint16_t FSocketPort = 5025;
     bool FEnabled = false;

@@ -1,6 +1,6 @@
+#include "commands/Handlers.h"
 #include "commands/Kits.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 using namespace Qt::StringLiterals;
@@ -8,16 +8,16 @@ using namespace Qt::StringLiterals;
 namespace {
 
 // All channels share the kits, but the one that a client names must exist. Only labels are set through any.
-TCalKitsModule& KitsOfChannel(TDeviceFunctions& session) {
-    ChannelOf(session);
-    return KitsOf(session);
+TCalKitsModule& KitsOfChannel(TRemoteCall& call) {
+    ChannelOf(call);
+    return KitsOf(call);
 }
 template <auto F>
 constexpr auto OfKits = Of<KitsOfChannel, F>;
 
 template <auto Kits>
-TCalStd& StandardOf(TDeviceFunctions& session) {
-    return Standard(Kits(session), session.Suffix(1));
+TCalStd& StandardOf(TRemoteCall& call) {
+    return Standard(Kits(call), call.Suffix(1));
 }
 template <auto F>
 constexpr auto OfStandard = Of<StandardOf<KitsOfChannel>, F>;

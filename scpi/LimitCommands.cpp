@@ -1,6 +1,6 @@
+#include "commands/Handlers.h"
 #include "commands/LimitTables.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 

@@ -1,6 +1,6 @@
+#include "commands/Handlers.h"
 #include "commands/Markers.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 
 using namespace ParamSpecs;
 
@@ -14,17 +14,17 @@ struct TPlace {
     TMarker& Marker() const { return ::Marker(Trace, Number); }
 };
 
-TPlace PlaceOf(TDeviceFunctions& session) {
-    TMeasurement& trace = ActiveTraceOf(session);
-    return {trace, MarkerNumber(session.Suffix(1))};
+TPlace PlaceOf(TRemoteCall& call) {
+    TMeasurement& trace = ActiveTraceOf(call);
+    return {trace, MarkerNumber(call.Suffix(1))};
 }
 
-TMarker& MarkerOf(TDeviceFunctions& session) {
-    return PlaceOf(session).Marker();
+TMarker& MarkerOf(TRemoteCall& call) {
+    return PlaceOf(call).Marker();
 }
 
-TMarkerList& MarkerListOf(TDeviceFunctions& session) {
-    return ActiveTraceOf(session).Markers();
+TMarkerList& MarkerListOf(TRemoteCall& call) {
+    return ActiveTraceOf(call).Markers();
 }
 
 template <auto F>

@@ -1,17 +1,18 @@
+#include "commands/Handlers.h"
 #include "commands/Stimulus.h"
 #include "commands/Voltmeter.h"
 #include "foundation/TextConversions.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
-#include "ui/MainModule.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
 // Headers take numbers up to 4, but only two ports have frequencies of their own.
-TRangePort OffsetPortOf(TDeviceFunctions& session) {
-    const TRangePort at = PortOf(session);
+TRangePort OffsetPortOf(TRemoteCall& call) {
+    const TRangePort at = PortOf(call);
     return {at.Range, OffsetPort(at.Port + 1)};
 }
 template <auto F>
@@ -24,7 +25,7 @@ template <auto Field>
 constexpr auto AnswerPortFrequency =
     OfOffsetPort<[](TRangePort at) { return at.Range.PortFrequency(at.Port, at.Range.Settings().*Field) * MHz; }>;
 
-// Number 0 is no cable; numbers behind the list change nothing.
+// Number 0 takes the cable away; numbers behind the list change nothing.
 void SelectCable(TDeviceFunctions& session) {
     const size_t number = session.ParamUnsigned();
     TRangeView& view = ChannelOf(session);
@@ -74,7 +75,7 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:CABLe:SELect", {Number}, SelectCable},
     {"SENSe:CABLe:COUNt?",
      {},
-     OfProgram<[](TMainModule& main) { return static_cast<int>(main.Cables.List().size()); }>},
+     OfProgram<[](TProgram& program) { return static_cast<int>(program.Cables.List().size()); }>},
     {"SENSe#:VVM:TYPE", {Word("S11|S21|A/B|B/A")}, OfChannel<&TRangeView::SetVVMTypeName>},
     {"SENSe#:VVM:TYPE?", {}, OfChannel<&TRangeView::GetVVMTypeName>},
     {"SENSe#:VVM:FORMat", {Word("LOGP|LINP|SWR|IMP")}, OfChannel<&TRangeView::SetVVMFormatName>},

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 
 namespace {
 
@@ -273,7 +273,7 @@ int ParseParameter(const TParamSpec& spec, std::string_view text, std::string_vi
 }
 
 const TParam& Expect(const TParam& parameter, TParamKind kind) {
-    if (parameter.Kind != kind) throw TAbortError(104, QStringLiteral("Data type error"));
+    if (parameter.Kind != kind) throw TAbortError(RemoteErrors::DataType);
     return parameter;
 }
 
@@ -313,14 +313,14 @@ uint32_t ParamUnsigned(const TParam& parameter) {
     uint64_t value = Expect(parameter, TParamKind::Numeric).Mantissa;
     constexpr uint64_t max = std::numeric_limits<uint32_t>::max();
     for (int i = 0; i < parameter.Exponent && value <= max; ++i) value *= 10;
-    if (value > max) throw TAbortError(106, QStringLiteral("Numeric parameter overflow"));
+    if (value > max) throw TAbortError(RemoteErrors::NumberOverflow);
     for (int i = 0; i > parameter.Exponent; --i) value /= 10;
     return static_cast<uint32_t>(value);
 }
 
 int ParamInteger(const TParam& parameter) {
     const uint32_t value = ParamUnsigned(parameter);
-    if (value > std::numeric_limits<int>::max()) throw TAbortError(106, QStringLiteral("Numeric parameter overflow"));
+    if (value > std::numeric_limits<int>::max()) throw TAbortError(RemoteErrors::NumberOverflow);
     return parameter.Negative ? -static_cast<int>(value) : static_cast<int>(value);
 }
 
@@ -337,7 +337,7 @@ const std::vector<double>& ParamNumberList(const TParam& parameter) {
 }
 
 QString ParamString(const TParam& parameter) {
-    if (parameter.Kind != TParamKind::String) throw TAbortError(220, QStringLiteral("Parameter error"));
+    if (parameter.Kind != TParamKind::String) throw TAbortError(RemoteErrors::Parameter);
     // Clients that know no UTF-8 send Latin-1.
     const QByteArrayView text(parameter.Text.data(), static_cast<qsizetype>(parameter.Text.size()));
     return text.isValidUtf8() ? QString::fromUtf8(text) : QString::fromLatin1(text);

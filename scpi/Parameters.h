@@ -38,7 +38,8 @@ int ParamWordIndex(const TParam& parameter);
 const std::vector<double>& ParamNumberList(const TParam& parameter);
 QString ParamString(const TParam& parameter);
 
-// Number `index` of the words in `words`, as the short or the long form in any letter case; -1 when it is none.
+// Number `index` of the words in `words`, as the short or the long form in any letter case; -1 when it is not among
+// them.
 int MatchWord(std::string_view words, std::string_view text);
 // The short form of word number `index` of them.
 QString ShortForm(std::string_view words, int index);

@@ -3,11 +3,12 @@
 #include <charconv>
 #include <cmath>
 
+#include "foundation/RemoteErrors.h"
 #include "scpi/Session.h"
 
 namespace {
 
-// An answer with its newline is no longer than this.
+// The longest answer, with its newline.
 constexpr qsizetype MaxAnswer = 20'000'000;
 
 // The most characters of a number.
@@ -86,10 +87,11 @@ void TDeviceFunctions::WriteAnswerText(QStringView text) {
 
 void TDeviceFunctions::WriteArrayAnswer(std::span<const double> values, bool binaryAllowed) {
     if (!binaryAllowed || DataFormat == TDataFormat::Ascii) return SendAnswer(Join(values, AppendReal));
-    // A block that is cut or empty is none.
+    // A block that is cut or empty is not valid.
     const size_t size = DataFormat == TDataFormat::Real ? sizeof(double) : sizeof(float);
     constexpr size_t headerAndNewline = 11;
-    if (values.empty() || values.size() > (MaxAnswer - headerAndNewline) / size) return QueueError(403);
+    if (values.empty() || values.size() > (MaxAnswer - headerAndNewline) / size)
+        return QueueError(RemoteErrors::QueryIgnored);
     SendAnswer(DataFormat == TDataFormat::Real ? Block<double>(values, ByteOrder) : Block<float>(values, ByteOrder));
 }
 
@@ -102,10 +104,10 @@ void TDeviceFunctions::WriteBlockAnswer(QByteArrayView bytes) {
 }
 
 void TDeviceFunctions::SendAnswer(QByteArray answer) {
-    if (answer.isEmpty()) return QueueError(403);
-    if (IsFull()) return QueueError(410);
+    if (answer.isEmpty()) return QueueError(RemoteErrors::QueryIgnored);
+    if (IsFull()) return QueueError(RemoteErrors::QueryInterrupted);
     if (answer.size() >= MaxAnswer) {
-        QueueError(404);
+        QueueError(RemoteErrors::QueryTruncated);
         answer.truncate(MaxAnswer - 1);
     }
     answer += '\n';

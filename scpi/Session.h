@@ -9,14 +9,15 @@
 #include <optional>
 #include <span>
 
+#include "commands/RemoteCall.h"
 #include "foundation/Errors.h"
 #include "foundation/Waits.h"
 #include "scpi/CommandTable.h"
 #include "scpi/Connection.h"
 #include "scpi/LineReader.h"
 
+class TStatusTree;
 struct TProgram;
-enum class TScannerState : int;
 
 enum class TDataFormat { Ascii, Real, Real32 };
 enum class TByteOrder { Normal, Swapped };
@@ -30,54 +31,50 @@ struct TScpiError {
 // answers, complete and in that order. A command that lasts holds up this client alone.
 //
 // Held by a shared pointer: a client can leave while one of its commands runs.
-class TDeviceFunctions : public std::enable_shared_from_this<TDeviceFunctions> {
+class TDeviceFunctions : public TRemoteCall, public std::enable_shared_from_this<TDeviceFunctions> {
 public:
     // Takes the open socket over.
-    TDeviceFunctions(TProgram& program, int socket);
+    TDeviceFunctions(TProgram& program, TStatusTree& status, int socket);
 
     // For handlers of commands --------------------------------------------------------------------------------------
     // A handler that cannot do what it was asked for throws TAbortError; its number goes into the error queue, and the
     // next command follows.
 
-    TProgram& Program;
+    TStatusTree& Status;
 
     // The parameters and the numbers in the header of the command that runs.
     double ParamDouble(int i = 0) const { return ::ParamDouble(FCommand.Parameters[i]); }
-    double ParamLevel(int i = 0) const { return ::ParamLevel(FCommand.Parameters[i]); }
-    int ParamInteger(int i = 0) const { return ::ParamInteger(FCommand.Parameters[i]); }
-    uint32_t ParamUnsigned(int i = 0) const { return ::ParamUnsigned(FCommand.Parameters[i]); }
-    bool ParamBool(int i = 0) const { return ::ParamBool(FCommand.Parameters[i]); }
-    int ParamWordIndex(int i = 0) const { return ::ParamWordIndex(FCommand.Parameters[i]); }
-    const std::vector<double>& ParamNumberList(int i = 0) const { return ::ParamNumberList(FCommand.Parameters[i]); }
+    double ParamLevel(int i = 0) const override { return ::ParamLevel(FCommand.Parameters[i]); }
+    int ParamInteger(int i = 0) const override { return ::ParamInteger(FCommand.Parameters[i]); }
+    uint32_t ParamUnsigned(int i = 0) const override { return ::ParamUnsigned(FCommand.Parameters[i]); }
+    bool ParamBool(int i = 0) const override { return ::ParamBool(FCommand.Parameters[i]); }
+    int ParamWordIndex(int i = 0) const override { return ::ParamWordIndex(FCommand.Parameters[i]); }
+    const std::vector<double>& ParamNumberList(int i = 0) const override {
+        return ::ParamNumberList(FCommand.Parameters[i]);
+    }
     QString ParamString(int i = 0) const { return ::ParamString(FCommand.Parameters[i]); }
-    // The text of a string, the short form of a word.
-    QString ParamText(int i = 0) const;
-    int Suffix(int i = 0) const { return static_cast<int>(FCommand.Suffixes[i]); }
+    QString ParamText(int i = 0) const override;
+    int Suffix(int i = 0) const override { return static_cast<int>(FCommand.Suffixes[i]); }
 
-    // Each makes one line; an empty answer is none, and an error.
-    void WriteRealAnswer(double value);
-    void WriteIntegerAnswer(int value);
+    // Each makes one line. An empty answer is not sent: it is an error.
+    void WriteRealAnswer(double value) override;
+    void WriteIntegerAnswer(int value) override;
     void WriteUnsignedAnswer(uint32_t value);
-    void WriteBoolAnswer(bool value);
-    void WriteAnswerText(QStringView text);
+    void WriteBoolAnswer(bool value) override;
+    void WriteAnswerText(QStringView text) override;
     // As text, or as a binary block when the client has chosen that and it is allowed.
-    void WriteArrayAnswer(std::span<const double> values, bool binaryAllowed = true);
-    void WriteIntegersAnswer(std::span<const int> values);
+    void WriteArrayAnswer(std::span<const double> values, bool binaryAllowed = true) override;
+    void WriteIntegersAnswer(std::span<const int> values) override;
     void WriteBlockAnswer(QByteArrayView bytes);
 
-    // The next command waits for the end of the task. The task may use the session: it lives at least as long.
-    void Await(QCoro::Task<> task) { FLasting = std::move(task); }
+    // The next command waits for the end of the task.
+    void Await(QCoro::Task<> task) override { FLasting = std::move(task); }
+    bool HasLeft() const override;
     // Waits while the condition holds, and looks again after every NotifyChange(). False when the client has left or
     // the program ends: the rest of what the client sent is forgotten then.
     QCoro::Task<bool> WaitWhile(std::function<bool()> condition);
     void NotifyChange() { FChanged.Fire(); }
 
-    // Waits until the sweep engine reaches this state, for however short a time. Ends without a connection to the
-    // instrument.
-    QCoro::Task<> WaitForScanner(TScannerState state);
-
-    // The channel that the last command with a channel in its header was for.
-    int ChannelIndex = 0;
     TDataFormat DataFormat = TDataFormat::Ascii;
     TByteOrder ByteOrder = TByteOrder::Normal;
 
@@ -85,6 +82,7 @@ public:
 
     // `code` is a number of the program's own; the client reads what the error table makes of it.
     void QueueError(int code);
+    void QueueError(TErrorKind error) { QueueError(error.Number); }
     void ReportResult(const TAbortError& error);
     void ClearErrorQueue();
     // Takes the oldest error out; number 0, "No error", when there is none.
@@ -126,7 +124,6 @@ private:
     QCoro::Task<> LetOthersRun();
     QCoro::Task<> WaitForReader();
     bool Receive();
-    bool HasLeft() const;
     bool IsFull() const noexcept { return FConnection.Unsent() > MaxUnsent; }
     void SendAnswer(QByteArray answer);
     void EndWhenDone();
@@ -150,6 +147,5 @@ private:
     uint8_t FEventStatusEnable = 0;
     bool FOperationPending = false;
     bool FOperationCompleteArmed = false;
-    std::optional<TScannerState> FAwaitedState;
     std::deque<TScpiError> FErrorQueue;
 };

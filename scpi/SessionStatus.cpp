@@ -1,7 +1,7 @@
-#include "commands/Program.h"
+#include "foundation/RemoteErrors.h"
+#include "program/Program.h"
 #include "scpi/Session.h"
 #include "sweep/ScannerModule.h"
-#include "ui/MainModule.h"
 
 void TDeviceFunctions::SetStatusByte(uint8_t bits) {
     constexpr uint8_t master = 0x40;
@@ -38,16 +38,12 @@ void TDeviceFunctions::CompletePendingOperation() {
 
 void TDeviceFunctions::InterruptPendingOperation() {
     if (!FOperationPending) return;
-    QueueError(239);
+    QueueError(RemoteErrors::SweepInterrupted);
     CompletePendingOperation();
 }
 
 void TDeviceFunctions::OnScannerStateChange() {
-    const TScanner& scanner = Program.Main.ScannerModule.Scanner;
-    if (FAwaitedState == scanner.State()) {
-        FAwaitedState.reset();
-        NotifyChange();
-    }
+    const TScanner& scanner = Program.ScannerModule.Scanner;
     if (!FOperationPending || scanner.State() != TScannerState::Hold) return;
     // The end of a sweep completes the operation before the event loop turns again. If it has not, somebody has stopped
     // the sweep, and no other one may ever come.
@@ -55,12 +51,4 @@ void TDeviceFunctions::OnScannerStateChange() {
         const auto session = self.lock();
         if (session && scanner.State() == TScannerState::Hold) session->InterruptPendingOperation();
     });
-}
-
-QCoro::Task<> TDeviceFunctions::WaitForScanner(TScannerState state) {
-    const TScanner& scanner = Program.Main.ScannerModule.Scanner;
-    if (scanner.State() == state) co_return;
-    FAwaitedState = state;
-    co_await WaitWhile([this, &scanner] { return FAwaitedState && scanner.Connected(); });
-    FAwaitedState.reset();
 }

@@ -1,9 +1,9 @@
+#include "commands/Handlers.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 #include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"
-#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
@@ -26,7 +26,7 @@ constexpr TCommandRow Rows[] = {
     {"SOURce#:POWer:STARt?", {}, OfRange<Setting<&TRangeSettings::MinPower>>},
     {"SOURce#:POWer:STOP", {OrLimits(Power)}, OfRange<&TRange::SetStopPower>},
     {"SOURce#:POWer:STOP?", {}, OfRange<Setting<&TRangeSettings::MaxPower>>},
-    // The slope is always on; 0 is none.
+    // The slope is always on; 0 means a level one.
     {"SOURce#:POWer[:LEVel]:SLOPe:STATe", {Boolean}, CheckChannel},
     {"SOURce#:POWer[:LEVel]:SLOPe:STATe?", {}, OfChannel<[](TRangeView&) { return true; }>},
     {"SOURce#:POWer:PORT#:CORRection[:STATe]", {Boolean}},
@@ -37,16 +37,16 @@ constexpr TCommandRow Rows[] = {
     {"SOURce#:POWer:PORT#:CORRection:DATA?"},
     {"SOURce#:REFerence[:CORRection]:STATe",
      {Boolean},
-     OfProgram<[](TMainModule& main, bool on) { SetReferenceCorrection(main.ScannerModule, on); }>},
+     OfProgram<[](TProgram& program, bool on) { SetReferenceCorrection(program.ScannerModule, on); }>},
     {"SOURce#:REFerence[:CORRection]:STATe?",
      {},
-     OfProgram<[](TMainModule& main) { return main.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn; }>},
+     OfProgram<[](TProgram& program) { return program.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn; }>},
     {"SOURce#:REFerence:FREQuency",
      {OrLimits(Hertz)},
-     OfProgram<[](TMainModule& main, double hz) { SetReferenceFrequency(main.ScannerModule, hz); }>},
+     OfProgram<[](TProgram& program, double hz) { SetReferenceFrequency(program.ScannerModule, hz); }>},
     {"SOURce#:REFerence:FREQuency?",
      {},
-     OfProgram<[](TMainModule& main) { return ReferenceFrequency(main.ScannerModule); }>},
+     OfProgram<[](TProgram& program) { return ReferenceFrequency(program.ScannerModule); }>},
 };
 
 }  // namespace

@@ -1,29 +1,30 @@
-#include "commands/Program.h"
+#include "commands/Handlers.h"
+#include "commands/StatusTree.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
 TSCPIRegisters& Operation(TDeviceFunctions& session) {
-    return session.Program.Status.OperationRegister();
+    return session.Status.OperationRegister();
 }
 TSCPIRegisters& Questionable(TDeviceFunctions& session) {
-    return session.Program.Status.QuestionableRegister();
+    return session.Status.QuestionableRegister();
 }
 TSCPIRegisters& Limit(TDeviceFunctions& session) {
-    return session.Program.Status.QuestionableLimitRegister();
+    return session.Status.QuestionableLimitRegister();
 }
 TSCPIRegisters& RippleLimit(TDeviceFunctions& session) {
-    return session.Program.Status.QuestionableRippleLimitRegister();
+    return session.Status.QuestionableRippleLimitRegister();
 }
 
 TSCPIRegisters& LimitChannel(TDeviceFunctions& session) {
-    return session.Program.Status.LimitChannelRegister(ChannelOf(session).Index());
+    return session.Status.LimitChannelRegister(ChannelOf(session).Index());
 }
 TSCPIRegisters& RippleLimitChannel(TDeviceFunctions& session) {
-    return session.Program.Status.RippleLimitChannelRegister(ChannelOf(session).Index());
+    return session.Status.RippleLimitChannelRegister(ChannelOf(session).Index());
 }
 
 // Clients see the sixteen bits as a signed number.
@@ -39,7 +40,7 @@ void Set(TDeviceFunctions& session) {
 }
 
 constexpr TCommandRow Rows[] = {
-    {"STATus:PRESet", {}, [](auto& session) { session.Program.Status.PresetStatus(); }},
+    {"STATus:PRESet", {}, [](auto& session) { session.Status.PresetStatus(); }},
     {"STATus:OPERation[:EVENt]?", {}, Answer<Operation, &TSCPIRegisters::Event>},
     {"STATus:OPERation:CONDition?", {}, Answer<Operation, &TSCPIRegisters::Condition>},
     {"STATus:OPERation:ENABle", {Number}, Set<Operation, &TSCPIRegisters::SetEnable>},

@@ -1,9 +1,9 @@
+#include "commands/Handlers.h"
 #include "commands/Segments.h"
 #include "commands/Stimulus.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 #include "sweep/ScannerModule.h"
 
 using namespace ParamSpecs;

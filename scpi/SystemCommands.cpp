@@ -1,44 +1,43 @@
-#include "calibration/procedures/Procedures.h"
 #include "commands/Clock.h"
+#include "commands/Handlers.h"
 #include "commands/System.h"
 #include "instrument/Instrument.h"
+#include "program/Program.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
+#include "scpi/Session.h"
 #include "sweep/ScannerModule.h"
-#include "ui/MainModule.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
 template <auto F>
-constexpr auto OfDevice = OfProgram<[](TMainModule& main) { return std::invoke(F, main.Instrument.Device); }>;
+constexpr auto OfDevice = OfProgram<[](TProgram& program) { return std::invoke(F, program.Instrument.Device); }>;
 template <TRemoteState State>
-constexpr auto Enter = OfProgram<[](TMainModule& main) { main.MainFrm.SetRemoteState(State); }>;
+constexpr auto Enter = OfProgram<[](TProgram& program) { program.Window->SetRemoteState(State); }>;
 
 // What never changes, and what is accepted for the sake of scripts that were made for other instruments.
 template <auto Value>
-constexpr auto Always = OfProgram<[](TMainModule&) { return Value; }>;
+constexpr auto Always = OfProgram<[](TProgram&) { return Value; }>;
 void Ignore(TDeviceFunctions&) {}
 
-void SetSerial(TMainModule& main, uint32_t serial) {
-    main.Instrument.Device.SetAnalyzerSerial(serial);
-    main.KeyRefresh.UpdateSystemKeys();
+void SetSerial(TProgram& program, uint32_t serial) {
+    program.Instrument.Device.SetAnalyzerSerial(serial);
 }
 
-QString Serial(TMainModule& main) {
-    const uint32_t serial = main.Instrument.Device.AnalyzerSerial();
+QString Serial(TProgram& program) {
+    const uint32_t serial = program.Instrument.Device.AnalyzerSerial();
     return serial == 0 ? QStringLiteral("0") : QStringLiteral("%1").arg(serial, 8, 10, QChar(u'0'));
 }
 
 constexpr std::string_view Vendors = "KESTra|ZQR";
 
-QString Vendor(TMainModule& main) {
-    return ShortForm(Vendors, main.Instrument.Device.UseAlternateVendorId());
+QString Vendor(TProgram& program) {
+    return ShortForm(Vendors, program.Instrument.Device.UseAlternateVendorId());
 }
 
 constexpr TCommandRow Rows[] = {
-    {"SYSTem:PRESet", {}, OfProgram<[](TMainModule& main) { return main.StateFiles.Preset(); }>},
+    {"SYSTem:PRESet", {}, OfProgram<[](TProgram& program) { return program.StateFiles.Preset(); }>},
     {"SYSTem:LOCal", {}, Enter<TRemoteState::Local>},
     {"SYSTem:REMote", {}, Enter<TRemoteState::Remote>},
     {"SYSTem:RWLock", {}, Enter<TRemoteState::Locked>},
@@ -50,27 +49,27 @@ constexpr TCommandRow Rows[] = {
     {"SYSTem:BEEPer:COMPlete:IMMediate", {}, Ignore},
     {"SYSTem:CORRection[:STATe]",
      {Boolean},
-     OfProgram<[](TMainModule& main, bool on) { main.Procedures.Calibrator.SetSystemCorrectionDisabled(!on); }>},
+     OfProgram<[](TProgram& program, bool on) { program.ScannerModule.Switches.SystemCorrectionDisabled.Set(!on); }>},
     {"SYSTem:CORRection[:STATe]?",
      {},
-     OfProgram<[](TMainModule& main) { return !main.ScannerModule.Switches.SystemCorrectionDisabled; }>},
+     OfProgram<[](TProgram& program) { return !program.ScannerModule.Switches.SystemCorrectionDisabled; }>},
     {"SYSTem:DATE", {List}, [](auto& session) { SetDate(session.ParamNumberList()); }},
-    {"SYSTem:DATE?", {}, OfProgram<[](TMainModule&) { return Date(); }>},
+    {"SYSTem:DATE?", {}, OfProgram<[](TProgram&) { return Date(); }>},
     {"SYSTem:TIME", {List}, [](auto& session) { SetTime(session.ParamNumberList()); }},
-    {"SYSTem:TIME?", {}, OfProgram<[](TMainModule&) { return Time(); }>},
+    {"SYSTem:TIME?", {}, OfProgram<[](TProgram&) { return Time(); }>},
     {"SYSTem:COMMunicate:ECAL:TEMPerature:SENSor?"},
     {"SYSTem:COMMunicate:ECAL:IMPedance", {Number, Word("OPEN|SHOR|LOAD|LOAD2|OPEN2")}},
     {"SYSTem:COMMunicate:ECAL:IMPedance?", {Number}},
     {"SYSTem:COMMunicate:ECAL:THRU", {Number, Number}},
     {"SYSTem:TEMPerature:SENSor#?", {Optional(Number)}, OfScanner<&TScanner::GetTemperature>},
-    {"SYSTem:HIDE", {}, OfProgram<[](TMainModule& main) { main.MainFrm.HideMainWindow(); }>},
-    {"SYSTem:SHOW", {}, OfProgram<[](TMainModule& main) { main.MainFrm.ShowMainWindow(); }>},
-    {"SYSTem:READy[:STATe]?", {}, OfProgram<[](TMainModule& main) { return main.InstrumentStatus.InstrumentReady(); }>},
+    {"SYSTem:HIDE", {}, OfProgram<[](TProgram& program) { program.Window->HideMainWindow(); }>},
+    {"SYSTem:SHOW", {}, OfProgram<[](TProgram& program) { program.Window->ShowMainWindow(); }>},
+    {"SYSTem:READy[:STATe]?", {}, OfProgram<[](TProgram& program) { return program.ScannerModule.Scanner.Ready(); }>},
     {"SYSTem:DEMO:STATe", {Boolean}, OfProgram<SetDemo>},
     {"SYSTem:DEMO:STATe?", {}, OfDevice<&TDevice::DemoMode>},
     {"SYSTem:DEMO:LOCK", {}, OfProgram<LockDemo>},
-    {"SYSTem:DEMO:UNLOck", {}, OfProgram<[](TMainModule& main) { main.Instrument.Device.SetDemoLocked(false); }>},
-    {"SYSTem:TERMinate", {}, OfProgram<[](TMainModule& main) { main.ProgramRun.ExitProgram(); }>},
+    {"SYSTem:DEMO:UNLOck", {}, OfProgram<[](TProgram& program) { program.Instrument.Device.SetDemoLocked(false); }>},
+    {"SYSTem:TERMinate", {}, OfProgram<[](TProgram& program) { program.ProgramRun.ExitProgram(); }>},
     {"SYSTem:CONNection:SERial[:NUMBer]", {Number}, OfProgram<SetSerial>},
     {"SYSTem:CONNection:SERial[:NUMBer]?", {}, OfProgram<Serial>},
     {"SYSTem:STANdby[:STATe]", {Boolean}, OfScanner<&TScanner::SetStandby>},
@@ -80,16 +79,18 @@ constexpr TCommandRow Rows[] = {
     {"SERVice:CHANnel#:TRACe:ACTive?",
      {},
      OfChannel<[](TRangeView& view) { return view.TraceList().ActiveIndex() + 1; }>},
-    {"SERVice:CHANnel:ACTive?", {}, OfProgram<[](TMainModule& main) { return main.Channels.ActiveViewIndex() + 1; }>},
+    {"SERVice:CHANnel:ACTive?",
+     {},
+     OfProgram<[](TProgram& program) { return program.Channels.ActiveViewIndex() + 1; }>},
     {"SERVice:CHANnel:COUNt?", {}, Always<MaxChannelCount>},
     {"SERVice:CHANnel:TRACe:COUNt?", {}, Always<MaxTraceCount>},
     {"SERVice:PORT:COUNt?", {}, OfDevice<[](const TDevice& device) { return device.Facts().Ports; }>},
     {"SERVice:SWEep:FREQuency:MAXimum?",
      {},
-     OfProgram<[](TMainModule& main) { return main.Channels.ActiveRange().GetMaxFrequencyLimit() * 1e6; }>},
+     OfProgram<[](TProgram& program) { return program.Channels.ActiveRange().GetMaxFrequencyLimit() * 1e6; }>},
     {"SERVice:SWEep:FREQuency:MINimum?",
      {},
-     OfProgram<[](TMainModule& main) { return main.Channels.ActiveRange().GetMinFrequencyLimit() * 1e6; }>},
+     OfProgram<[](TProgram& program) { return program.Channels.ActiveRange().GetMinFrequencyLimit() * 1e6; }>},
     {"SERVice:SWEep:POINts?", {}, OfDevice<&TDevice::MaxPoints>},
     {"SERVice:MEMory:BACKup", {String}},
     {"SERVice:MANufacturing:OPTion", {Number}, Ignore},
@@ -100,7 +101,7 @@ constexpr TCommandRow Rows[] = {
     {"SERVice:MANufacturing:USB:VID?", {}, OfProgram<Vendor>},
     {"SERVice:MANufacturing:USB:PID:KESTra",
      {Boolean},
-     OfProgram<[](TMainModule& main, bool on) { main.Instrument.Device.SetProductIdBit15(on); }>},
+     OfProgram<[](TProgram& program, bool on) { program.Instrument.Device.SetProductIdBit15(on); }>},
     {"SERVice:MANufacturing:USB:PID:KESTra?", {}, OfDevice<&TDevice::ProductIdBit15>},
 };
 

@@ -1,5 +1,6 @@
+#include "commands/Handlers.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
+#include "scpi/Session.h"
 #include "traces/TraceNames.h"
 
 using namespace ParamSpecs;

@@ -1,8 +1,8 @@
+#include "commands/Handlers.h"
 #include "commands/TraceData.h"
 #include "commands/Traces.h"
 #include "foundation/TextConversions.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
 #include "traces/TraceNames.h"
 
 using namespace ParamSpecs;

@@ -1,7 +1,9 @@
 #include "commands/Trigger.h"
+#include "foundation/RemoteErrors.h"
 
+#include "commands/Handlers.h"
 #include "scpi/Commands.h"
-#include "scpi/Handlers.h"
+#include "scpi/Session.h"
 #include "sweep/ScannerModule.h"
 
 using namespace ParamSpecs;
@@ -12,11 +14,11 @@ TScanner& ScannerOf(TRangeView& view) {
     return view.Channels().ScannerModule.Scanner;
 }
 
-TTriggerInput& TriggerInputOf(TDeviceFunctions& session) {
-    return ScannerOf(session).TriggerInput;
+TTriggerInput& TriggerInputOf(TRemoteCall& call) {
+    return ScannerOf(call).TriggerInput;
 }
-TTriggerOutput& TriggerOutputOf(TDeviceFunctions& session) {
-    return ScannerOf(session).TriggerOutput;
+TTriggerOutput& TriggerOutputOf(TRemoteCall& call) {
+    return ScannerOf(call).TriggerOutput;
 }
 template <auto F>
 constexpr auto OfTriggerInput = Of<TriggerInputOf, F>;
@@ -30,13 +32,13 @@ void TriggerSingle(TDeviceFunctions& session) {
 
 void SetSource(TScanner& scanner, const QString& name) {
     // A word of the language, but nothing that this instrument has.
-    if (name == u"MAN") throw TAbortError(207, QStringLiteral("Invalid trigger source specifier"));
+    if (name == u"MAN") throw TAbortError(RemoteErrors::ManualTrigger);
     scanner.TriggerInput.SetTriggerSourceName(name);
 }
 
-void WaitForState(TDeviceFunctions& session) {
+void Wait(TDeviceFunctions& session) {
     constexpr TScannerState states[] = {TScannerState::Hold, TScannerState::Meas, TScannerState::Wait};
-    session.Await(session.WaitForScanner(states[session.ParamWordIndex()]));
+    session.Await(WaitForState(ScannerOf(session), states[session.ParamWordIndex()], session));
 }
 
 constexpr TCommandRow Rows[] = {
@@ -53,7 +55,7 @@ constexpr TCommandRow Rows[] = {
     {"TRIGger[:SEQuence]:SINGle", {}, TriggerSingle},
     {"TRIGger[:SEQuence]:SOURce", {Word("INTernal|EXTernal|MANual|BUS|ENCoder")}, OfScanner<SetSource>},
     {"TRIGger[:SEQuence]:SOURce?", {}, OfTriggerInput<&TTriggerInput::GetTriggerSourceName>},
-    {"TRIGger[:SEQuence]:WAIT", {Word("HOLD|MEASure|WAIT")}, WaitForState},
+    {"TRIGger[:SEQuence]:WAIT", {Word("HOLD|MEASure|WAIT")}, Wait},
     {"TRIGger[:SEQuence]:STATus?", {}, OfScanner<&TScanner::GetStateName>},
     {"TRIGger[:SEQuence]:POINt",
      {Boolean},

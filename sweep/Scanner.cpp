@@ -190,7 +190,7 @@ TAnswerResult TScanner::ProcessAnswer(const TReply& answer) {
             FPort1Overload = answer.Byte(4) != 0;
             FPort2Overload = answer.Byte(5) != 0;
             FPowerTrip = ((answer.Byte(4) | answer.Byte(5)) & 2) != 0;
-            if (FPowerTrip) FDisableRFOut = true;  // the instrument has done it
+            if (FPowerTrip && !std::exchange(FDisableRFOut, true)) OnChange();  // the instrument has done it
             OnOverload();
             return TAnswerResult::Ignored;
         case FrameCode::ItemEnd: {

@@ -142,7 +142,7 @@ public:
     void SetReferenceSourceName(const QString& name);
 
     void WriteScannerSettings(TFastIni& ini) const;
-    // Takes the settings over without an event or a restart of the sweep: the reader of the state does that once.
+    // Takes the settings over without a restart of the sweep: the reader of the state does that once.
     void ReadScannerSettings(const TFastIni& ini);
 
     // Source codes of ZM4800 points while no power table gives better ones. The power procedures set them.
@@ -151,7 +151,7 @@ public:
 
     // Connection ---------------------------------------------------------------------------------------------------
 
-    // The link is up; commands can be sent. OnReady comes when the start-up is through.
+    // The link is up; commands can be sent.
     bool Connected() const noexcept { return FConnected; }
     // The start-up is through: the channels can be swept.
     bool Ready() const noexcept { return FReady; }
@@ -233,7 +233,7 @@ private:
     QCoro::Task<> SendAndWait(uint16_t opcode, std::chrono::milliseconds time);
 
     TScannerModule& FModule;
-    TListeners FInstrumentListeners;
+    TListeners FListeners;
     std::unique_ptr<TScannerThreads> FLink;
     int FSearch = 0;  // the present one; older ones end
     TObstacle FObstacle = TObstacle::None;

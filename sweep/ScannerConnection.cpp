@@ -34,15 +34,27 @@ TScanner::TScanner(TScannerModule& module)
       Services(&NoServices),
       FModule(module) {
     TInstrument& instrument = module.Instrument;
-    FInstrumentListeners += instrument.Device.OnConnectWanted.Listen([this] {
+    FListeners += instrument.Device.OnConnectWanted.Listen([this] {
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
-    FInstrumentListeners += instrument.SyntZM4800.OnSettingsApplied.Listen([this](bool restart) {
+    FListeners += instrument.SyntZM4800.OnSettingsApplied.Listen([this](bool restart) {
         if (restart) StopSweep();
         RebuildAll();
         if (restart) StartSweep(0);
     });
+    const auto measureAnew = [this] {
+        StopSweep();
+        RebuildAll();
+        StartSweep(0);
+    };
+    const TCorrectionSwitches& switches = module.Switches;
+    FListeners += switches.ReceiverCorrectionDisabled.OnChange.Listen([this] {
+        StopSweep();
+        StartSweep(0);
+    });
+    FListeners += switches.FactoryPowerCorrectionDisabled.OnChange.Listen(measureAnew);
+    FListeners += switches.UserPowerCorrectionDisabled.OnChange.Listen(measureAnew);
 }
 
 TScanner::~TScanner() {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/RemoteErrors.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
 #include "sweep/SettingKeys.h"
@@ -114,7 +115,7 @@ QString TScanner::GetReferenceSourceName() const {
 }
 
 void TScanner::SetReferenceSourceName(const QString& name) {
-    SetReferenceSource(ParseKeyword(ReferenceSourceNames, name, 224, QStringLiteral("Illegal parameter value")));
+    SetReferenceSource(ParseKeyword(ReferenceSourceNames, name, RemoteErrors::ParameterValue));
 }
 
 // ---- State files
@@ -142,4 +143,5 @@ void TScanner::ReadScannerSettings(const TFastIni& ini) {
     FSweepTimeMethod = ReadChoice(ini, WindowSection, QStringLiteral("SweepTimeMethod"), 0, 1);
     TriggerInput.ReadSettings(ini);
     TriggerOutput.ReadSettings(ini);
+    OnChange();
 }

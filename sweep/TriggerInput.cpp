@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "sweep/CommandFrames.h"
 #include "sweep/ScannerModule.h"
@@ -91,15 +92,15 @@ QString TTriggerInput::GetExtTriggerPositionName() const {
 }
 
 void TTriggerInput::SetTriggerSourceName(const QString& name) {
-    SetTriggerSource(ParseKeyword(TriggerSourceNames, name, 205, QStringLiteral("Invalid trigger source specifier")));
+    SetTriggerSource(ParseKeyword(TriggerSourceNames, name, RemoteErrors::TriggerSource));
 }
 
 void TTriggerInput::SetExtTriggerSlopeName(const QString& name) {
-    SetExtTriggerSlope(ParseKeyword(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
+    SetExtTriggerSlope(ParseKeyword(PolarityNames, name, RemoteErrors::TriggerPolarity));
 }
 
 void TTriggerInput::SetExtTriggerPositionName(const QString& name) {
-    SetExtTriggerPosition(ParseKeyword(PositionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
+    SetExtTriggerPosition(ParseKeyword(PositionNames, name, RemoteErrors::TriggerPosition));
 }
 
 // ---- State files

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 #include "sweep/CommandFrames.h"
@@ -82,12 +83,11 @@ QString TTriggerOutput::GetTriggerOutPolarityName() const {
 }
 
 void TTriggerOutput::SetTriggerOutFunctionName(const QString& name) {
-    SetTriggerOutFunction(
-        ParseKeyword(TriggerOutFunctionNames, name, 253, QStringLiteral("Invalid trigger position specifier")));
+    SetTriggerOutFunction(ParseKeyword(TriggerOutFunctionNames, name, RemoteErrors::TriggerPosition));
 }
 
 void TTriggerOutput::SetTriggerOutPolarityName(const QString& name) {
-    SetTriggerOutPolarity(ParseKeyword(PolarityNames, name, 205, QStringLiteral("Invalid trigger polarity specifier")));
+    SetTriggerOutPolarity(ParseKeyword(PolarityNames, name, RemoteErrors::TriggerPolarity));
 }
 
 // ---- State files

@@ -24,6 +24,9 @@ const auto MaximizedKey = QStringLiteral("ViewMaximized");
 TChannels::TChannels(TScannerModule& scannerModule) : ScannerModule(scannerModule) {
     for (int i = 0; i < MaxChannelCount; ++i) FViews[static_cast<size_t>(i)] = std::make_unique<TRangeView>(*this, i);
     ApplyChannelVisibility(true);
+    const TCorrectionSwitches& switches = scannerModule.Switches;
+    FListeners += switches.UserCorrectionDisabled.OnChange.Listen([this] { UpdateAllCorrectionStates(); });
+    FListeners += switches.UserPowerCorrectionDisabled.OnChange.Listen([this] { UpdateAllPowerCorrectionStates(); });
 }
 
 TChannels::~TChannels() = default;

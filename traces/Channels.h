@@ -68,6 +68,7 @@ private:
     void ShowOthers();
 
     std::array<std::unique_ptr<TRangeView>, MaxChannelCount> FViews;
+    TListeners FListeners;
     int FChannelLayout = 0;
     int FActiveViewIndex = 0;
     bool FViewMaximized = false;

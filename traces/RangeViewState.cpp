@@ -107,4 +107,5 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
         FVVMTable.emplace_back(ini.ReadFloat(section, ValueReKey + number, EmptyVVMValue),
                                ini.ReadFloat(section, ValueImKey + number, EmptyVVMValue));
     }
+    Changed();
 }

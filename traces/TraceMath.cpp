@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
 
 namespace {
 
@@ -91,7 +91,7 @@ TComplex Turn(double a, double b) noexcept {
 }
 
 void CheckPointCount(const TComplexVector& values, int count) {
-    if (static_cast<int64_t>(values.size()) != count) throw TAbortError(220, QStringLiteral("Parameter error"));
+    if (static_cast<int64_t>(values.size()) != count) throw TAbortError(RemoteErrors::Parameter);
 }
 
 bool IsReflection(const TTraceSettings& settings) noexcept {

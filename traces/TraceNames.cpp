@@ -3,6 +3,7 @@
 #include <array>
 
 #include "foundation/Keywords.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
@@ -136,7 +137,7 @@ QString FormatName(const TMeasurement& trace) {
 }
 
 void SetFormatByName(TMeasurement& trace, const QString& name) {
-    trace.SetFormat(ParseKeyword(FormatNames, name, 209, QStringLiteral("Invalid format specifier")));
+    trace.SetFormat(ParseKeyword(FormatNames, name, RemoteErrors::Format));
 }
 
 QString ConversionName(const TMeasurement& trace) {
@@ -144,7 +145,7 @@ QString ConversionName(const TMeasurement& trace) {
 }
 
 void SetConversionByName(TMeasurement& trace, const QString& name) {
-    trace.SetConversionType(ParseKeyword(ConversionNames, name, 217, QStringLiteral("Invalid conversion specifier")));
+    trace.SetConversionType(ParseKeyword(ConversionNames, name, RemoteErrors::Conversion));
 }
 
 QString ConversionCaption(const TMeasurement& trace) {
@@ -168,7 +169,7 @@ QString DataMathName(const TMeasurement& trace) {
 }
 
 void SetDataMathByName(TMeasurement& trace, const QString& name) {
-    trace.SetDataMath(ParseKeyword(DataMathNames, name, 210, QStringLiteral("Invalid data math specifier")));
+    trace.SetDataMath(ParseKeyword(DataMathNames, name, RemoteErrors::DataMath));
 }
 
 QString DataMathCaption(const TMeasurement& trace) {
@@ -220,7 +221,7 @@ QString TimeDomainUnitName(const TMeasurement& trace) {
 }
 
 void SetTimeDomainUnitByName(TMeasurement& trace, const QString& name) {
-    trace.SetTimeDomainUnit(ParseKeyword(TimeDomainUnitNames, name, 224, QStringLiteral("Illegal parameter value")));
+    trace.SetTimeDomainUnit(ParseKeyword(TimeDomainUnitNames, name, RemoteErrors::ParameterValue));
 }
 
 QString GatingShapeName(const TMeasurement& trace) {
@@ -228,7 +229,7 @@ QString GatingShapeName(const TMeasurement& trace) {
 }
 
 void SetGatingShapeByName(TMeasurement& trace, const QString& name) {
-    trace.SetGatingShape(ParseKeyword(GatingShapeNames, name, 218, QStringLiteral("Invalid gating shape specifier")));
+    trace.SetGatingShape(ParseKeyword(GatingShapeNames, name, RemoteErrors::GatingShape));
 }
 
 QString GatingTypeName(const TMeasurement& trace) {
@@ -236,7 +237,7 @@ QString GatingTypeName(const TMeasurement& trace) {
 }
 
 void SetGatingTypeByName(TMeasurement& trace, const QString& name) {
-    trace.SetGatingType(ParseKeyword(GatingTypeNames, name, 219, QStringLiteral("Invalid gating type specifier")));
+    trace.SetGatingType(ParseKeyword(GatingTypeNames, name, RemoteErrors::GatingType));
 }
 
 QString ReflectionTypeName(const TMeasurement& trace) {
@@ -246,5 +247,5 @@ QString ReflectionTypeName(const TMeasurement& trace) {
 
 void SetReflectionTypeByName(TMeasurement& trace, const QString& name) {
     trace.SetReflectionType(
-        ParseKeyword(ReflectionTypeNames, name, 219, QStringLiteral("Invalid Reflection Type specifier")));
+        ParseKeyword(ReflectionTypeNames, name, RemoteErrors::ReflectionType));
 }

@@ -28,13 +28,9 @@ void TMainFrm::CreateChannelWindows() {
         window->EditingAllowed = [this] { return FRemoteState == TRemoteState::Local; };
         FChannelWindows[static_cast<size_t>(i)] = window;
     }
-    FListeners += FMain.Channels.OnLayoutChange.Listen([this] {
-        OnGraphAreaResize();
-        FMain.KeyRefresh.RequestViewRefresh();
-    });
-    FListeners += FMain.Channels.OnActiveChange.Listen([this] { ShowActiveChannel(); });
+    FListeners += FMain.Channels.OnLayoutChange.Listen([this] { OnGraphAreaResize(); });
+    FListeners += FMain.Channels.OnActiveChange.Listen([this] { MarkActiveChannel(); });
     OnGraphAreaResize();
-    ShowActiveChannel();
 }
 
 TChannelWindow* TMainFrm::ChannelWindow(int i) const noexcept {
@@ -59,13 +55,6 @@ void TMainFrm::MarkActiveChannel() {
     const TChannels& channels = FMain.Channels;
     for (int i = 0; i < MaxChannelCount; ++i)
         ChannelWindow(i)->SetActiveFrame(i == channels.ActiveViewIndex() && channels.ChannelCount() > 1);
-}
-
-void TMainFrm::ShowActiveChannel() {
-    MarkActiveChannel();
-    FMain.KeyRefresh.RequestRangeRefresh();
-    FMain.KeyRefresh.RequestViewRefresh();
-    FMain.KeyRefresh.UpdateCalStandardKeys();
 }
 
 void TMainFrm::OnChannelMouseDown(int channel) {

@@ -1,5 +1,8 @@
 #include "ui/InstrumentStatus.h"
 
+#include <QApplication>
+
+#include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
@@ -15,13 +18,54 @@ namespace {
 
 constexpr auto LoadingLimit = 20s;
 constexpr auto BannerTime = 2s;
-constexpr qint64 SweepTimeInterval = 100;  // ms; nobody reads faster, and a sweep may take less
+constexpr auto SweepTimeInterval = 100ms;  // nobody reads faster, and a sweep may take less
 
 }  // namespace
 
 TInstrumentStatus::TInstrumentStatus(TMainModule& main) : FMain(main) {
-    FLoadingLimit.setSingleShot(true);
-    QObject::connect(&FLoadingLimit, &QTimer::timeout, &FLoadingLimit, Guarded([this] { ShowConnection(); }));
+    const auto prepare = [](QTimer& timer, std::chrono::milliseconds time, auto show) {
+        timer.setSingleShot(true);
+        timer.setInterval(time);
+        QObject::connect(&timer, &QTimer::timeout, &timer, Guarded(show));
+    };
+    prepare(FLoadingLimit, LoadingLimit, [this] { ShowConnection(); });
+    prepare(FSweepTimeDelay, SweepTimeInterval, [this] { ShowSweepTime(); });
+    Listen();
+    ShowConnection();
+    ShowSettings();
+}
+
+void TInstrumentStatus::Listen() {
+    const auto showConnection = [this] {
+        FLoadingLimit.stop();
+        ShowConnection();
+    };
+    const auto showSettings = [this] { ShowSettings(); };
+    const TScannerModule& module = FMain.ScannerModule;
+    const TScanner& scanner = module.Scanner;
+    FListeners += scanner.OnReady.Listen(showConnection);
+    FListeners += scanner.OnNotReady.Listen(showConnection);
+    FListeners += scanner.OnLoading.Listen([this] { OnScannerLoading(); });
+    FListeners += scanner.OnOverload.Listen([this] { OnOverload(); });
+    FListeners += scanner.OnChange.Listen([this] {
+        ShowSettings();
+        if (!FLoadingLimit.isActive()) ShowConnection();  // standby
+    });
+    FListeners += scanner.OnSweepComplete.Listen([this, &scanner] {
+        FSecondsOfSweep = 0;
+        SetSlowSweep(scanner.GetSweepTime() > 1);
+        if (!FSweepTimeDelay.isActive()) FSweepTimeDelay.start();
+    });
+    FListeners += module.Switches.SystemCorrectionDisabled.OnChange.Listen(showSettings);
+    FListeners += module.Switches.UserCorrectionDisabled.OnChange.Listen(showSettings);
+    FListeners += FMain.Program.Procedures.Calibrator.OnChange.Listen(showSettings);  // it switches them, too
+    FListeners += FMain.Instrument.SyntZM4800.OnChange.Listen(showSettings);
+    FListeners += FMain.ViewProperties.OnChange.Listen(showSettings);
+
+    FListeners += module.Wait.OnProgress.Listen([this](const QString& title, int position, int maximum) {
+        FMain.MainFrm.BottomBar->ShowProgress(title, position, maximum);
+    });
+    FListeners += module.Wait.OnCancelled.Listen([] { QApplication::beep(); });
 }
 
 static QString ObstacleText(TObstacle obstacle) {
@@ -40,10 +84,11 @@ static QString ObstacleText(TObstacle obstacle) {
 
 void TInstrumentStatus::ShowConnection() {
     TStatusBar& bar = *FMain.MainFrm.BottomBar;
-    bar.ShowPanel(*bar.bObstacle, ObstacleText(FMain.ScannerModule.Scanner.Obstacle()), true);
-    if (!FInstrumentReady)
+    const TScanner& scanner = FMain.ScannerModule.Scanner;
+    bar.ShowPanel(*bar.bObstacle, ObstacleText(scanner.Obstacle()), true);
+    if (!scanner.Ready())
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Not Ready")), true);
-    else if (FMain.ScannerModule.Scanner.GetStandby())
+    else if (scanner.GetStandby())
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Standby")), true);
     else if (FMain.Instrument.Device.DemoMode())
         bar.ShowPanel(*bar.bReady,
@@ -84,37 +129,16 @@ void TInstrumentStatus::ShowSettings() {
     bar.ShowPanel(*bar.bTriggerMode, TranslateText(trigger()));
 }
 
-void TInstrumentStatus::OnScannerReady() {
-    FLoadingLimit.stop();
-    FInstrumentReady = FMain.ScannerModule.Scanner.Ready();
-    ShowConnection();
-    OnConnectionChange();
-    FMain.KeyRefresh.UpdateSystemKeys();
-}
-
-void TInstrumentStatus::OnScannerNotReady() {
-    FInstrumentReady = false;
-    ShowConnection();
-    OnConnectionChange();
-    FMain.KeyRefresh.UpdateSystemKeys();
-}
-
 void TInstrumentStatus::OnScannerLoading() {
     TStatusBar& bar = *FMain.MainFrm.BottomBar;
     bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Loading")));
     // Without a report of success until then there will be none.
-    FLoadingLimit.start(LoadingLimit);
+    FLoadingLimit.start();
 }
 
-void TInstrumentStatus::OnScannerSweepDone() {
+void TInstrumentStatus::ShowSweepTime() {
     const TScanner& scanner = FMain.ScannerModule.Scanner;
-    const double seconds = scanner.GetSweepTime();
-    FSecondsOfSweep = 0;
-    SetSlowSweep(seconds > 1);
-    if (!scanner.DisplaySweepTime() || !FMain.MainFrm.isVisible()) return;
-    if (FSweepTimeShown.isValid() && !FSweepTimeShown.hasExpired(SweepTimeInterval)) return;
-    FSweepTimeShown.start();
-    FMain.MainFrm.BottomBar->ShowSweepTime(seconds);
+    if (scanner.DisplaySweepTime()) FMain.MainFrm.BottomBar->ShowSweepTime(scanner.GetSweepTime());
 }
 
 // A first sweep that lasts is known for it before it ends.
@@ -152,5 +176,4 @@ void TInstrumentStatus::OnOverload() {
     // The source stays off until somebody switches it on again, and so long the reason stands here.
     text += TranslateText(QStringLiteral("Power Trip at Overload!"));
     bar.ShowPanel(*bar.bOverload, text, true);
-    FMain.KeyRefresh.RequestScannerRefresh();
 }

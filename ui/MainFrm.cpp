@@ -7,6 +7,7 @@
 #include <QScreen>
 #include <QSplitter>
 #include <QStackedWidget>
+#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 #include <cstdio>
@@ -30,6 +31,22 @@ namespace {
 
 constexpr int CellarHeight = 150;
 const QString RootBar = QStringLiteral("bbMain");
+
+// Whether enough of a window can be seen to take hold of it.
+bool IsOnScreen(const QRect& place) {
+    const QList<QScreen*> screens = QGuiApplication::screens();
+    return place.isValid() && std::ranges::any_of(screens, [&](const QScreen* screen) {
+               const QRect visible = screen->geometry() & place;
+               return visible.width() >= 100 && visible.height() >= 50;
+           });
+}
+
+QRect FirstPlace() {
+    const QScreen* const screen = QGuiApplication::primaryScreen();
+    const QSize size = screen ? screen->size() : QSize(0, 0);
+    const TWindowBounds bounds = DefaultFormBounds(size.width(), size.height());
+    return {bounds.Left, bounds.Top, bounds.Width, bounds.Height};
+}
 
 void SetGround(QWidget& widget, QPalette::ColorRole role) {
     QPalette colors = PanelPalette();
@@ -89,6 +106,30 @@ void TMainFrm::CreateMenus() {
     FMain.LangModule.TranslateComponents(*this);
     for (const QString& problem : Keys.Problems()) std::fprintf(stderr, "%s\n", problem.toUtf8().constData());
     Keys.Bar(RootBar).SetTopmost();
+    FListeners += FMain.ViewProperties.OnChange.Listen([this] { ApplyDisplaySettings(); });
+    FMain.KeyRefresh.Follow([this] { UpdateCaption(); }, FMain.Instrument.Device.OnChange);
+}
+
+void TMainFrm::Start() {
+    GuardedEvent([this] {
+        RestoreBounds();
+        ApplyDisplaySettings();
+        if (StartOptions().HiddenMode) {
+            // Clients take pictures of it all the same, and there may be no real screen to measure it by.
+            resize(size().expandedTo(QSize(1280, 800)));
+            return;
+        }
+        ShowErrors(*this);
+        ShowMainWindow();
+        FocusSoftKeyBar();
+    });
+    // Between the stages of the start the window is painted and takes its first events.
+    QTimer::singleShot(10, this, [this] {
+        GuardedEvent([this] { CreateChannelWindows(); });
+        FMain.Program.ProgramRun.Start();
+        GuardedEvent([this] { FMain.KeyRefresh.UpdateAllKeys(); });
+        BottomBar->StartClock();
+    });
 }
 
 // ---- Tables below the channels
@@ -116,7 +157,6 @@ void TMainFrm::ApplyDisplaySettings() {
     SoftKeyBar->setFixedWidth(QFontMetrics(font).horizontalAdvance(QStringLiteral("Hhhhhhhh Hhhhhhhh")) + 24);
     menuBar()->setVisible(!settings.HideMenuBar() && !menuBar()->actions().isEmpty());
     SetFullScreen(settings.FullScreen());
-    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();
 }
 
 void TMainFrm::SetFullScreen(bool on) {
@@ -138,28 +178,14 @@ void TMainFrm::CheckBounds() {
 
 void TMainFrm::KeepBounds() {
     if (FFullScreen || StartOptions().HiddenMode) return;
-    TViewProperties& settings = FMain.ViewProperties;
-    settings.Left = geometry().left();
-    settings.Top = geometry().top();
-    settings.Width = width();
-    settings.Height = height();
+    const QRect place = geometry();
+    FMain.ViewProperties.Bounds = {place.left(), place.top(), place.width(), place.height()};
 }
 
 void TMainFrm::RestoreBounds() {
-    const TViewProperties& settings = FMain.ViewProperties;
-    setGeometry(settings.Left, settings.Top, settings.Width, settings.Height);
-}
-
-void TMainFrm::SetDisableFrequencyLabel(bool on) {
-    SetChartFlag(FMain.ViewProperties.Flags.DisableFrequencyLabel, on);
-}
-
-void TMainFrm::SetFixedGrid(bool on) {
-    SetChartFlag(FMain.ViewProperties.Flags.FixedGrid, on);
-}
-
-void TMainFrm::SetChartFlag(bool& flag, bool on) {
-    if (std::exchange(flag, on) != on) FMain.ViewProperties.OnChange();
+    const TWindowBounds& bounds = FMain.ViewProperties.Bounds;
+    const QRect place(bounds.Left, bounds.Top, bounds.Width, bounds.Height);
+    setGeometry(IsOnScreen(place) ? place : FirstPlace());
 }
 
 void TMainFrm::UpdateCaption() {
@@ -179,7 +205,24 @@ void TMainFrm::ShowMainWindow() {
 }
 
 void TMainFrm::HideMainWindow() {
+    if (isVisible()) KeepBounds();
     hide();
+}
+
+bool TMainFrm::Tell(const QString& caption, const QString& text) {
+    return AskUser({.Text = text, .Caption = caption, .Icon = QMessageBox::Warning}) == QMessageBox::Ok;
+}
+
+void TMainFrm::SaveScreenImage(const QString& name) {
+    FMain.ScreenImages.SaveScreenImage(name);
+}
+
+QSize TMainFrm::PictureSize() {
+    return FMain.ScreenImages.PictureSize();
+}
+
+void TMainFrm::SetPictureSize(QSize size) {
+    FMain.ScreenImages.SetPictureSize(size);
 }
 
 void TMainFrm::showEvent(QShowEvent* event) {
@@ -187,16 +230,13 @@ void TMainFrm::showEvent(QShowEvent* event) {
     // Keys pass here before they reach the control that has the focus.
     windowHandle()->installEventFilter(this);
     if (FFullScreen) FBoundsTimer.start();
-    FMain.KeyRefresh.RequestScannerRefresh();
-    FMain.KeyRefresh.RequestRangeRefresh();
-    FMain.KeyRefresh.RequestViewRefresh();
-    FMain.KeyRefresh.UpdateSystemKeys();
+    FMain.KeyRefresh.UpdateAllKeys();
 }
 
 void TMainFrm::closeEvent(QCloseEvent* event) {
     // The program ends in order first, and takes the window with it.
     event->ignore();
-    GuardedEvent([this] { FMain.ProgramRun.ExitProgram(); });
+    GuardedEvent([this] { FMain.Program.ProgramRun.ExitProgram(); });
 }
 
 bool TMainFrm::eventFilter(QObject* watched, QEvent* event) {

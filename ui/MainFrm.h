@@ -4,8 +4,8 @@
 #include <QTimer>
 #include <array>
 
-#include "calibration/procedures/ProcedureHost.h"
 #include "controls/KeyTables.h"
+#include "program/ProgramWindow.h"
 #include "traces/Channels.h"
 
 class QKeyEvent;
@@ -15,11 +15,8 @@ class TChannelWindow;
 class TStatusBar;
 struct TMainModule;
 
-// Who works the instrument: the person at the screen, a remote client, or a client that has locked the screen.
-enum class TRemoteState : int { Local, Remote, Locked };
-
 // The main window: channel windows, soft keys at the right edge, tables below the channels, status bar.
-class TMainFrm : public QMainWindow, public TProcedureHost {
+class TMainFrm : public QMainWindow, public TProgramWindow {
     Q_OBJECT
 public:
     explicit TMainFrm(TMainModule& main);
@@ -35,8 +32,10 @@ public:
     // The menus: bars and keys by name.
     TKeyTables Keys;
 
-    // Stages of the start; each comes once.
+    // Once the whole set is there.
     void CreateMenus();
+    // Shows the window, unless the program runs hidden; channels, state and analyzer follow in the event loop.
+    void Start();
     void CreateChannelWindows();
 
     TChannelWindow* ChannelWindow(int i) const noexcept;  // null outside 0..8, and until they are made
@@ -47,24 +46,25 @@ public:
     void ResetTableHeight();
 
     TRemoteState RemoteState() const noexcept { return FRemoteState; }
-    void SetRemoteState(TRemoteState state);
+    void SetRemoteState(TRemoteState state) override;
 
     // Presses a key of the bar in view: 0 its top key, 1..11 what stands at that place.
     void PressSoftKey(int n);
     // Keyboard input goes to the soft keys again.
     void FocusSoftKeyBar();
 
-    // For remote clients that show and hide the program.
-    void ShowMainWindow();
-    void HideMainWindow();
+    void ShowMainWindow() override;
+    void HideMainWindow() override;
+    bool Tell(const QString& caption, const QString& text) override;
+    void SaveScreenImage(const QString& name) override;
+    QSize PictureSize() override;
+    void SetPictureSize(QSize size) override;
 
-    // Takes the display settings over: fonts, menu bar, full screen, colours of the charts.
+    // Takes the display settings over: fonts, menu bar, full screen.
     void ApplyDisplaySettings();
     // The place of the window when it does not fill the screen, to and from the display settings.
     void KeepBounds();
     void RestoreBounds();
-    void SetDisableFrequencyLabel(bool on);
-    void SetFixedGrid(bool on);
     // Model, version, demo mode and wanted analyzer in the title.
     void UpdateCaption();
 
@@ -82,14 +82,12 @@ protected:
 private:
     void SetFullScreen(bool on);
     void CheckBounds();
-    void SetChartFlag(bool& flag, bool on);
 
     // MainFrmKeyboard.cpp
     bool FormKeyDown(const QKeyEvent& event);
 
     // ChannelArea.cpp
     void OnGraphAreaResize();
-    void ShowActiveChannel();
     void MarkActiveChannel();
     void OnChannelMouseDown(int channel);
     void OnChannelDblClick(int channel);

@@ -1,32 +1,24 @@
 #include "ui/MainModule.h"
 
-#include <utility>
-
 #include "calibration/procedures/Procedures.h"
-#include "instrument/Instrument.h"
-#include "model/CalKits.h"
-#include "sweep/ScannerModule.h"
-#include "traces/Channels.h"
 
-TMainModule::TMainModule(TLangModule& langModule, TProcedures& procedures)
+TMainModule::TMainModule(TLangModule& langModule, TProgram& program)
     : LangModule(langModule),
-      Instrument(procedures.Channels.ScannerModule.Instrument),
-      CalKitsModule(procedures.Channels.ScannerModule.CalKitsModule),
-      ScannerModule(procedures.Channels.ScannerModule),
-      Channels(procedures.Channels),
-      Procedures(procedures),
-      StateFiles(*this),
-      InstrumentStatus(*this),
-      KeyRefresh(*this),
-      ProgramRun(*this),
+      Program(program),
+      Instrument(program.Instrument),
+      ScannerModule(program.ScannerModule),
+      Channels(program.Channels),
+      ViewProperties(program.ViewProperties),
       ScreenImages(*this),
       MainFrm(*this),
-      FFormerHost(std::exchange(procedures.Host, &MainFrm)) {
-    Channels.ReadoutDigits = &ViewProperties;
+      KeyRefresh(*this),
+      InstrumentStatus(*this) {
     MainFrm.CreateMenus();
+    Program.Window = &MainFrm;
+    Program.Procedures.Host = &MainFrm;
 }
 
 TMainModule::~TMainModule() {
-    Procedures.Host = FFormerHost;
-    Channels.ReadoutDigits = nullptr;
+    Program.Window = &NoProgramWindow();
+    Program.Procedures.Host = &NoProgramWindow();
 }

@@ -32,7 +32,7 @@ void PlaceAreas(TMainFrm& window) {
 }  // namespace
 
 int TScreenImages::StampHeight() const {
-    return PrintTime ? FMain.ViewProperties.Look().StampHeight() : 0;
+    return FMain.Program.PrintOptions.PrintTime ? ScreenLook(FMain.ViewProperties).StampHeight() : 0;
 }
 
 QSize TScreenImages::PictureSize() const {
@@ -49,11 +49,12 @@ void TScreenImages::SetPictureSize(QSize size) const {
 }
 
 QImage TScreenImages::CaptureScreen() const {
-    const TChartLook look = FMain.ViewProperties.PrintLook(PrintColor, PrintInverted);
+    const TPrintOptions& options = FMain.Program.PrintOptions;
+    const TChartLook look = PrintLook(FMain.ViewProperties, options.PrintColor, options.PrintInverted);
     QImage picture(PictureSize(), QImage::Format_RGB32);
     picture.fill(ToQColor(look.Background));
     QPainter painter(&picture);
-    if (PrintTime) {
+    if (options.PrintTime) {
         painter.setFont(look.ChartFont());
         painter.setPen(ToQColor(look.Font));
         painter.drawText(picture.rect(), Qt::AlignTop | Qt::AlignRight, DateAndTime());

@@ -186,8 +186,8 @@ void TStatusBar::OnClockTimer() {
     const QDateTime now = QDateTime::currentDateTime();
     ShowPanel(*bDataTime, QLocale::system().toString(now.date(), QLocale::ShortFormat) + u' ' +
                               now.toString(QStringLiteral("hh:mm")));
-    FActivity->Step(FMain.InstrumentStatus.InstrumentReady() &&
-                    FMain.ScannerModule.Scanner.State() == TScannerState::Meas);
+    const TScanner& scanner = FMain.ScannerModule.Scanner;
+    FActivity->Step(scanner.Ready() && scanner.State() == TScannerState::Meas);
     ShowTemperature();
     FMain.InstrumentStatus.OnClock();
 }

@@ -4,12 +4,14 @@
 #include <csignal>
 
 #include "calibration/procedures/Procedures.h"
-#include "commands/Program.h"
+#include "commands/StatusTree.h"
 #include "controls/LangModule.h"
 #include "foundation/ProgramServices.h"
+#include "foundation/Settings.h"
 #include "foundation/StartOptions.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "program/Program.h"
 #include "scpi/Gpib.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
@@ -54,18 +56,20 @@ int main(int argc, char** argv) {
     TLangModule langModule;
     const QString decimal = QLocale::system().decimalPoint();
     langModule.SetSeparators(decimal.front(), decimal == u"," ? u';' : u',');
-    TInstrument instrument;
+    TSettings settings;
+    TInstrument instrument(settings);
     TCalKitsModule calKits(instrument);
     calKits.LoadUserKits();
     TScannerModule scannerModule(calKits);
     TChannels channels(scannerModule);
     TProcedures procedures(channels);
-    TMainModule main(langModule, procedures);
-    TProgram program(main);
-    TGPIB gpib(program);
+    TProgram program(settings, procedures);
+    TStatusTree status(channels);
+    TGPIB gpib(program, status);
+    TMainModule main(langModule, program);
 
-    main.ProgramRun.Start();
+    main.MainFrm.Start();
     const int result = QApplication::exec();
-    main.ProgramRun.FinalizeMainWindow();
+    program.ProgramRun.FinalizeProgram();
     return result;
 }

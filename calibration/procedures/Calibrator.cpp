@@ -17,46 +17,8 @@ TCalibrator::~TCalibrator() {
     FModule.Scanner.Services = FFormerServices;
 }
 
-// ---- Switches
-
 void TCalibrator::SetRetainCalibration(bool on) {
     if (std::exchange(FRetainCalibration, on) != on) OnChange();
-}
-
-void TCalibrator::SetSystemCorrectionDisabled(bool disabled) {
-    if (std::exchange(FModule.Switches.SystemCorrectionDisabled, disabled) != disabled) OnChange();
-}
-
-void TCalibrator::SetUserCorrectionDisabled(bool disabled) {
-    if (std::exchange(FModule.Switches.UserCorrectionDisabled, disabled) == disabled) return;
-    FProcedures.Channels.UpdateAllCorrectionStates();
-    OnChange();
-}
-
-void TCalibrator::SetReceiverCorrectionFlag(bool disabled) {
-    if (std::exchange(FModule.Switches.ReceiverCorrectionDisabled, disabled) == disabled) return;
-    OnChange();
-    FModule.Scanner.StopSweep();
-    FModule.Scanner.StartSweep(0);
-}
-
-void TCalibrator::SetFactoryPowerCorrectionDisabled(bool disabled) {
-    if (std::exchange(FModule.Switches.FactoryPowerCorrectionDisabled, disabled) == disabled) return;
-    OnChange();
-    RestartWithNewPowers();
-}
-
-void TCalibrator::SetUserPowerCorrectionDisabled(bool disabled) {
-    if (std::exchange(FModule.Switches.UserPowerCorrectionDisabled, disabled) == disabled) return;
-    FProcedures.Channels.UpdateAllPowerCorrectionStates();
-    OnChange();
-    RestartWithNewPowers();
-}
-
-void TCalibrator::RestartWithNewPowers() {
-    FModule.Scanner.StopSweep();
-    FModule.Scanner.RebuildAll();
-    FModule.Scanner.StartSweep(0);
 }
 
 // ---- Ports

@@ -7,7 +7,7 @@
 struct TProcedures;
 struct TScannerModule;
 
-// The calibration procedures, and the switches that disable corrections. The sweep engine reaches it as its services.
+// The calibration procedures. The sweep engine reaches them as its services.
 //
 // A setter that changes nothing does nothing; the others end in OnChange.
 class TCalibrator : public TSweepServices {
@@ -15,19 +15,11 @@ public:
     explicit TCalibrator(TProcedures& procedures);
     ~TCalibrator() override;
 
-    TEvent<> OnChange;  // a switch or a setting is another one, or a procedure has ended
+    TEvent<> OnChange;  // a setting is another one, or a procedure has ended
 
     // Loading a channel leaves it its calibration.
     bool RetainCalibration() const noexcept { return FRetainCalibration; }
     void SetRetainCalibration(bool on);
-
-    // The switches are TScannerModule::Switches. Those that act on the data at once leave the sweep alone; the others
-    // begin it anew.
-    void SetSystemCorrectionDisabled(bool disabled);
-    void SetUserCorrectionDisabled(bool disabled);
-    void SetReceiverCorrectionFlag(bool disabled);
-    void SetFactoryPowerCorrectionDisabled(bool disabled);
-    void SetUserPowerCorrectionDisabled(bool disabled);
 
     // Which ports of a four-port analyzer the standards are measured at: 0 "1->3", 1 "1->4", 2 "2->3", 3 "2->4". With
     // two ports it is always port 1 to port 2.
@@ -42,8 +34,6 @@ public:
     void SetPowerCalPort(int port);
 
 private:
-    void RestartWithNewPowers();
-
     TProcedures& FProcedures;
     TScannerModule& FModule;
     TSweepServices* const FFormerServices;

@@ -31,7 +31,7 @@ public:
             range->SetApplyCorrections(true);
             range->SetAverageCounter(0);
         }
-        for (const auto& [correction, after] : FDisabled) FModule.Switches.*correction = after;
+        for (const auto& [correction, after] : FDisabled) (FModule.Switches.*correction).SetQuietly(after);
         FProcedures.Running = FOuter;
         GuardedEvent([this] { Scanner().Return(FLoan); });
         GuardedEvent([this] { Scanner().RebuildScanList(); });
@@ -69,8 +69,8 @@ public:
         co_return done&& Complete();
     }
 
-    void Disable(bool TCorrectionSwitches::*correction, bool after) {
-        FModule.Switches.*correction = true;
+    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after) {
+        (FModule.Switches.*correction).SetQuietly(true);
         if (const auto own = FindDisabled(correction); own != FDisabled.end()) {
             own->second = after;
             return;
@@ -82,9 +82,9 @@ public:
     }
 
 private:
-    using TDisabled = std::vector<std::pair<bool TCorrectionSwitches::*, bool>>;
+    using TDisabled = std::vector<std::pair<TCorrectionSwitch TCorrectionSwitches::*, bool>>;
 
-    TDisabled::iterator FindDisabled(bool TCorrectionSwitches::*correction) noexcept {
+    TDisabled::iterator FindDisabled(TCorrectionSwitch TCorrectionSwitches::*correction) noexcept {
         return std::ranges::find(FDisabled, correction, &TDisabled::value_type::first);
     }
 
@@ -153,6 +153,6 @@ QCoro::Task<bool> TProcedureFrame::Measure(QString title, bool quiet) {
     return FProcedure->Measure(std::move(title), quiet);
 }
 
-void TProcedureFrame::Disable(bool TCorrectionSwitches::*correction, bool after) {
+void TProcedureFrame::Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after) {
     FProcedure->Disable(correction, after);
 }

@@ -7,6 +7,7 @@
 
 class TRange;
 class TRunningProcedure;
+class TCorrectionSwitch;
 struct TCorrectionSwitches;
 struct TProcedures;
 
@@ -56,7 +57,7 @@ public:
 
     // Sets one of the switches that disable a correction. `after` is what it will be at the end of the frame. Those
     // that were not set here stay as they are.
-    void Disable(bool TCorrectionSwitches::*correction, bool after = false);
+    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after = false);
 
 private:
     explicit TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept;

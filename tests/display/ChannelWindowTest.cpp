@@ -143,7 +143,7 @@ TEST(ChannelWindow, FirstSweepIsShownAsFarAsItHasCome) {
 TEST(ChannelWindow, PicturesAreKept) {
     TWindow window;
     TChartLayers layers;
-    TChartLayers::TGrids grids{window.Box.size(), 1, window.Properties.Look(), {}};
+    TChartLayers::TGrids grids{window.Box.size(), 1, ScreenLook(window.Properties), {}};
     TTraceLine line;
     line.Trace = &window.Trace;
     line.TraceId = window.Trace.Id();
@@ -178,11 +178,11 @@ TEST(ChannelWindow, ScreenshotLeavesTheScreenAsItIs) {
         page.setDevicePixelRatio(ratio);
         page.fill(Qt::white);
         QPainter painter(&page);
-        window.Plane.RenderTo(painter, {20, 30, 600, 400}, window.Properties.PrintLook(0, true));
+        window.Plane.RenderTo(painter, {20, 30, 600, 400}, PrintLook(window.Properties, 0, true));
         painter.end();
         EXPECT_EQ(page.pixel(100 * ratio, 30 * ratio), 0xFFB2B2B2) << "the border";
         EXPECT_EQ(page.pixel(10, 10), 0xFFFFFFFF);
-        EXPECT_GT(Count(page, window.Properties.PrintLook(0, true).Main[0]), 300 * ratio);
+        EXPECT_GT(Count(page, PrintLook(window.Properties, 0, true).Main[0]), 300 * ratio);
         EXPECT_EQ(Count(page, window.Properties.MainColor(0)), 0);
     }
     EXPECT_EQ(window.Trace.Markers().AnnotationRect, dragged);

@@ -29,7 +29,7 @@ std::vector<QRect> Texts(TWindow& window) {
 TEST(PlaneLayout, PlacesFollowFromTheSizeAndTheFont) {
     TWindow window;
     window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
-    const int lh = window.Properties.Look().LineHeight(), cw = window.Properties.Look().CharWidth();
+    const int lh = ScreenLook(window.Properties).LineHeight(), cw = ScreenLook(window.Properties).CharWidth();
     window.Plane.Layout(1100, 700);
     const TSubView& graph = window.View.SubView(0);
     EXPECT_EQ(graph.GraphRect, FromEdges(0, 0, 1100, 700 - lh - 1));
@@ -63,7 +63,7 @@ TEST(PlaneLayout, TextsNeverOverlapNorLeaveTheWindow) {
 
         QImage image(size, QImage::Format_RGB32);
         QPainter painter(&image);
-        window.Plane.RenderTo(painter, image.rect(), window.Properties.Look());
+        window.Plane.RenderTo(painter, image.rect(), ScreenLook(window.Properties));
         window.Plane.Layout(size.width(), size.height());
         const std::vector<QRect> texts = Texts(window);
         for (size_t i = 0; i < texts.size(); ++i) {
@@ -173,7 +173,7 @@ TEST(PlaneLayout, PaperDoesNotShowThatThePointerIsPressed) {
     const auto onPaper = [&window] {
         QImage image(600, 400, QImage::Format_RGB32);
         QPainter painter(&image);
-        window.Plane.RenderTo(painter, image.rect(), window.Properties.Look());
+        window.Plane.RenderTo(painter, image.rect(), ScreenLook(window.Properties));
         return image;
     };
     const QPoint name = traces.GetItem(1)->NameZone.Rect.center();

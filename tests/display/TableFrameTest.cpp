@@ -8,7 +8,7 @@
 #include "controls/EmiStringGrid.h"
 #include "controls/InplacedEdit.h"
 #include "controls/InplacedListBox.h"
-#include "display/ViewProperties.h"
+#include "program/ViewProperties.h"
 #include "tests/controls/Window.h"
 #include "tests/support/Support.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "controls/EmiStringGrid.h"
-#include "display/ViewProperties.h"
+#include "program/ViewProperties.h"
 #include "tests/traces/Model.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
-#include "display/ViewProperties.h"
+#include "program/ViewProperties.h"
 #include "tests/controls/Window.h"
 #include "tests/traces/Model.h"
 

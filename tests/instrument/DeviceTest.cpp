@@ -3,108 +3,81 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <QDir>
-#include <QFile>
-
-#include "foundation/Errors.h"
-#include "foundation/Files.h"
+#include "foundation/FastIni.h"
 #include "foundation/StartOptions.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-namespace {
-
-class DeviceSettingsTest : public testing::Test {
-protected:
-    ~DeviceSettingsTest() override { QFile::remove(FFile); }
-
-    void Store(const QByteArray& text) { WriteWholeFile(FFile, text); }
-
-    const QString FFile = DataFolder(u"System") + QStringLiteral("Setup.dat");
-};
-
-}  // namespace
-
-TEST_F(DeviceSettingsTest, SurviveARestart) {
-    Store("[Menu]\r\nLanguage=RU\r\n");
+TEST(DeviceSettings, SurviveARestart) {
+    TFastIni settings;
     TDevice before;
-    before.LoadSettings();
     before.SetModelIndex(9);
     before.SetDemoMode(true);
     before.SetAutoDetect(false);
     before.SetAnalyzerSerial(4000000000u);
-    before.AutoSave = true;
+    before.SetAutoSave(true);
     before.SetRemoteUSBEnable(true);
     before.SetRemoteUSBServerAddress(QStringLiteral("lab-3"));
     before.SetRemoteUSBServerPort(40000);
-    before.SaveSettings();
+    before.SaveSettings(settings);
 
     TDevice after;
-    after.LoadSettings();
+    after.LoadSettings(settings);
     EXPECT_EQ(after.ModelIndex(), 9);
     EXPECT_EQ(after.MaxPoints(), 200001);
     EXPECT_FALSE(after.ModelChanged());
     EXPECT_TRUE(after.DemoMode());
     EXPECT_FALSE(after.AutoDetect());
     EXPECT_EQ(after.AnalyzerSerial(), 4000000000u);
-    EXPECT_TRUE(after.AutoSave);
+    EXPECT_TRUE(after.AutoSave());
     EXPECT_TRUE(after.RemoteUSBEnable());
     EXPECT_EQ(after.RemoteUSBServerAddress(), QStringLiteral("lab-3"));
     EXPECT_EQ(after.RemoteUSBServerPort(), 40000);
 
-    // Defaults leave no keys, and the settings of others stay.
-    TDevice().SaveSettings();
-    const QByteArray text = ReadRegularFile(FFile);
-    EXPECT_TRUE(text.contains("Language=RU"));
-    EXPECT_FALSE(text.contains("ModelIndex") || text.contains("RemoteUSB"));
+    // Defaults leave no keys.
+    TDevice().SaveSettings(settings);
+    EXPECT_TRUE(settings.ReadSections().isEmpty());
 }
 
-TEST_F(DeviceSettingsTest, TakeOnlyWhatMakesSense) {
+TEST(DeviceSettings, TakeOnlyWhatMakesSense) {
     struct TCase {
-        const char* Text;
+        int StoredModel;
+        bool DemoMode, DemoLocked;
         int ModelIndex, MaxPoints;
-        bool DemoMode;
     };
     for (const TCase& test : {
-             TCase{"ModelIndex=5", 5, 16001, false},
-             TCase{"ModelIndex=2\nDemoMode=1", 0, 16001, true},  // nobody can drive this one
-             TCase{"ModelIndex=12", 0, 16001, false},
-             TCase{"ModelIndex=-1\nDemoMode=1\nDemoLocked=1", 0, 16001, false},
-             TCase{"ModelIndex=3", 3, 200001, false},
+             TCase{5, false, false, 5, 16001},
+             TCase{2, true, false, 0, 16001},  // nobody can drive this one
+             TCase{12, false, false, 0, 16001},
+             TCase{-1, true, true, 0, 16001},
+             TCase{3, false, false, 3, 200001},
          }) {
-        SCOPED_TRACE(test.Text);
-        Store(QByteArray("[Common]\n") + test.Text + "\n[RemoteUSB]\nRemoteUSBServerPort=70000\n");
+        SCOPED_TRACE(test.StoredModel);
+        TFastIni settings;
+        const QString section = QStringLiteral("Common");
+        settings.WriteInteger(section, QStringLiteral("ModelIndex"), test.StoredModel);
+        settings.WriteBool(section, QStringLiteral("DemoMode"), test.DemoMode);
+        settings.WriteBool(section, QStringLiteral("DemoLocked"), test.DemoLocked);
+        settings.WriteInteger(QStringLiteral("RemoteUSB"), QStringLiteral("RemoteUSBServerPort"), 70000);
         TDevice device;
-        device.LoadSettings();
+        device.LoadSettings(settings);
         EXPECT_EQ(device.ModelIndex(), test.ModelIndex);
         EXPECT_EQ(device.MaxPoints(), test.MaxPoints);
-        EXPECT_EQ(device.DemoMode(), test.DemoMode);
+        EXPECT_EQ(device.DemoMode(), test.DemoMode && !test.DemoLocked);
         EXPECT_EQ(device.RemoteUSBServerPort(), 3315);
     }
 }
 
-TEST_F(DeviceSettingsTest, StartWithDefaultsWhenTheFileCannotBeRead) {
-    ASSERT_TRUE(QDir().mkpath(FFile));
-    QString reported;
-    SetErrorReporter([&](const QString& text) { reported = text; });
-    TDevice device;
-    device.LoadSettings();
-    SetErrorReporter({});
-    EXPECT_FALSE(reported.isEmpty());
-    EXPECT_EQ(device.ModelIndex(), 0);
-    EXPECT_THROW(device.SaveSettings(), TFileError);
-    QDir().rmdir(FFile);
-}
-
 // Else the first start could drive somebody else's analyzer.
-TEST_F(DeviceSettingsTest, SerialNumberOfTheCommandLineNeedsNoFile) {
+TEST(DeviceSettings, TheSerialNumberOfTheCommandLineWins) {
     ParseStartOptions({QStringLiteral("PELDO"), QStringLiteral("SerialNumber:1234")});
+    TFastIni settings;
     TDevice device;
-    device.LoadSettings();
+    device.LoadSettings(settings);
     EXPECT_EQ(device.AnalyzerSerial(), 1234u);
-    Store("[Common]\nAnalyzerSerial=5\n");
-    device.LoadSettings();
+    settings.WriteInteger(QStringLiteral("Common"), QStringLiteral("AnalyzerSerial"), 5);
+    device.LoadSettings(settings);
     EXPECT_EQ(device.AnalyzerSerial(), 1234u);
     ParseStartOptions({});
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/FastIni.h"
+
 TEST(TInstrument, KnowsTheLimitsOfEveryModel) {
     struct TCase {
         int Model;
@@ -47,12 +49,12 @@ TEST(TInstrument, KnowsTheLimitsOfEveryModel) {
     }
 }
 
-TEST(TInstrument, BeginsWithTheModelOfTheSettingsFile) {
-    TDevice(9).SaveSettings();
-    EXPECT_EQ(TInstrument().DeviceMaxFrequency(), 9500);
-    TDevice(8).SaveSettings();
-    EXPECT_EQ(TInstrument().SyntZM4800.Settings().SignalShift1, 130);
-    TDevice().SaveSettings();
+TEST(TInstrument, BeginsWithTheModelOfTheSettings) {
+    TFastIni settings;
+    TDevice(9).SaveSettings(settings);
+    EXPECT_EQ(TInstrument(settings).DeviceMaxFrequency(), 9500);
+    TDevice(8).SaveSettings(settings);
+    EXPECT_EQ(TInstrument(settings).SyntZM4800.Settings().SignalShift1, 130);
 }
 
 TEST(TQJSettings, BringsEveryValueIntoItsRange) {

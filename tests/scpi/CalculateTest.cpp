@@ -13,10 +13,10 @@ class Calculate : public testing::Test {
 protected:
     static void Check(const std::vector<TCase>& cases) {
         for (const TCase& testCase : cases) {
-            TTestProgram model;
+            TRemoteProgram model;
             model.SetTenPoints();
             model.Sweep([](int i) { return std::pow(10, -i / 20.0); }, [](int i) { return TComplex(0, i); });
-            CheckAnswers(model.Program, testCase);
+            CheckAnswers(model, testCase);
         }
     }
 };

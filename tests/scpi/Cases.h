@@ -46,9 +46,9 @@ inline bool SameAnswer(std::string_view answer, std::string_view expected) {
 }
 
 // A client of its own sends the message.
-inline void CheckAnswers(TProgram& program, const TCase& testCase) {
+inline void CheckAnswers(TRemoteProgram& program, const TCase& testCase) {
     SCOPED_TRACE(testCase.Message);
-    TDeviceFramework server(program);
+    TDeviceFramework server(program.Program, program.Status);
     ASSERT_TRUE(server.Start(0));
     TClient client(server.Port());
     client.Send(std::string(testCase.Message) + "\n");
@@ -63,9 +63,9 @@ inline void CheckAnswers(TProgram& program, const TCase& testCase) {
 // Each case has a program of its own, which has measured ten points: S11 0.125, S21 1.
 inline void CheckMeasured(const std::vector<TCase>& cases) {
     for (const TCase& testCase : cases) {
-        TTestProgram model;
+        TRemoteProgram model;
         model.SetTenPoints();
         model.Sweep(0.125, 1);
-        CheckAnswers(model.Program, testCase);
+        CheckAnswers(model, testCase);
     }
 }

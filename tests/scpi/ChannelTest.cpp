@@ -26,16 +26,16 @@ TEST(Channel, FrequencyOffset) {
 }
 
 TEST(Channel, Voltmeter) {
-    TTestProgram model;
+    TRemoteProgram model;
     model.Range.SetSweepMode(TSweepMode::VVM);
     model.Range.SetVVMMeasMode(TVVMMeasMode::S21);
     model.Sweep(0, {0, 0.1});
-    CheckAnswers(model.Program, {"SENS:VVM:TYPE?;FORM?;DATA?;FORM LINP;DATA?", {"S21", "LOGP", "-20,90", "0.1,90"}});
-    CheckAnswers(model.Program, {"SENS:VVM:TABL:DATA?;MEM;MEM;INS 1;REM 7;DATA?", {"0,0", "0,2,0.1,90,0.1,90"}});
-    CheckAnswers(model.Program, {"SENS:VVM:REF:MEM;DATA?;:SENS:VVM:DATA?", {"0.1,90", "1,0"}});
-    CheckAnswers(model.Program, {"SENS:VVM:TABL:REM 1;DATA?;:SENS:VVM:REF:CLE;:SENS:VVM:TABL:DATA?;CLE;DATA?",
-                                 {"1,1,0.1,90,1,0", "0,1,0.1,90", "0,0"}});
-    CheckAnswers(model.Program, {"SENS:VVM:TYPE A/B;TYPE?;FREQ 200 MHZ;FREQ?;FORM SWR;FORM?", {"A/B", "2E8", "SWR"}});
+    CheckAnswers(model, {"SENS:VVM:TYPE?;FORM?;DATA?;FORM LINP;DATA?", {"S21", "LOGP", "-20,90", "0.1,90"}});
+    CheckAnswers(model, {"SENS:VVM:TABL:DATA?;MEM;MEM;INS 1;REM 7;DATA?", {"0,0", "0,2,0.1,90,0.1,90"}});
+    CheckAnswers(model, {"SENS:VVM:REF:MEM;DATA?;:SENS:VVM:DATA?", {"0.1,90", "1,0"}});
+    CheckAnswers(model, {"SENS:VVM:TABL:REM 1;DATA?;:SENS:VVM:REF:CLE;:SENS:VVM:TABL:DATA?;CLE;DATA?",
+                         {"1,1,0.1,90,1,0", "0,1,0.1,90", "0,0"}});
+    CheckAnswers(model, {"SENS:VVM:TYPE A/B;TYPE?;FREQ 200 MHZ;FREQ?;FORM SWR;FORM?", {"A/B", "2E8", "SWR"}});
 }
 
 TEST(Channel, PortExtension) {
@@ -92,12 +92,14 @@ TEST(Channel, Cables) {
                    "[CableList]\nCount=2\n[Cable2]\nType=Mine\nLoss=2\n");
     WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("new.cbl"), "[CableList]\nVersion=2\nCount=3\n");
     WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("other.cbl"), "[SegmentSweepData]\nCount=3\n");
+    WriteWholeFile(DataFolder(u"Cable") + QStringLiteral("one.cbl"), "[Cable5]\nType=Better\nLoss=1\n");
     const std::string values = ";:SENS:CORR:TRAN:TIME:RVEL?;LOSS?;FREQ?";
     const std::string rg174 = "SENS:CABL:COUN?;SEL 4;SEL 99" + values + ";:SENS:CABL:SEL 0" + values;
     const std::string mine = "MMEM:LOAD:CBL 'Lab';:SENS:CABL:COUN?;SEL 2" + values;
     CheckMeasured({
         {rg174.c_str(), {"14", "0.66", "0.984", "1E9", "1", "0", "1E9"}},
         {mine.c_str(), {"2", "0.69", "2", "1E9"}},
+        {"MMEM:LOAD:CBL 'one';:SENS:CABL:COUN?;SEL 5;:SENS:CORR:TRAN:TIME:LOSS?", {"14", "1"}},
         {"MMEM:LOAD:CBL 'missing';:SENS:CABL:COUN?", {"14"}, "-200"},
         {"MMEM:LOAD:CBL 'new';:SENS:CABL:COUN?", {"14"}, "-200"},
         {"MMEM:LOAD:CBL 'other';:SENS:CABL:COUN?", {"14"}, "-200"},

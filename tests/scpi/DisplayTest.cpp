@@ -114,8 +114,8 @@ TEST_F(Files, OperationsOnAnyFile) {
     });
     QFile(DataFolder() + QStringLiteral("long")).open(QIODevice::WriteOnly);
     QFile::resize(DataFolder() + QStringLiteral("long"), 25'000'000);
-    TTestProgram model;
-    TDeviceFramework server(model.Program);
+    TRemoteProgram model;
+    TDeviceFramework server(model.Program, model.Status);
     ASSERT_TRUE(server.Start(0));
     TClient client(server.Port());
     client.Send("MMEM:TRAN? 'long'\n");

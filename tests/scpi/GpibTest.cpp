@@ -4,9 +4,6 @@
 
 #include <QFile>
 
-#include "commands/Program.h"
-#include "foundation/FastIni.h"
-#include "foundation/Files.h"
 #include "foundation/StartOptions.h"
 #include "tests/scpi/Client.h"
 #include "tests/scpi/Program.h"
@@ -15,18 +12,13 @@ namespace {
 
 class Gpib : public testing::Test {
 protected:
-    ~Gpib() override {
-        ParseStartOptions({});
-        QFile::remove(File);
-    }
+    ~Gpib() override { ParseStartOptions({}); }
 
-    TTestProgram Model;
-    TProgram& Program = Model.Program;
-    const QString File = DataFolder(u"System") + QStringLiteral("Setup.dat");
+    TRemoteProgram Model;
 };
 
 TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
-    TGPIB server(Program);
+    TGPIB server(Model.Program, Model.Status);
     int changes = 0;
     const TListener onChange = server.OnChange.Listen([&] { ++changes; });
     const uint16_t port = FreePort();
@@ -38,7 +30,7 @@ TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
     TClient client(port);
     EXPECT_EQ(client.Ask("*ESE?"), "0");
 
-    TGPIB second(Program);
+    TGPIB second(Model.Program, Model.Status);
     second.SetSocketPort(port);
     second.SetEnabled(true);
     EXPECT_FALSE(second.Enabled()) << "the port is taken";
@@ -51,13 +43,14 @@ TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
 }
 
 TEST_F(Gpib, ClientsHearWhatTheStatusRegistersSay) {
-    TGPIB server(Program);
+    TGPIB server(Model.Program, Model.Status);
     server.SetSocketPort(FreePort());
     server.SetEnabled(true);
     TClient one(server.SocketPort()), two(server.SocketPort());
     EXPECT_EQ(one.Ask("STAT:OPER:ENAB 16;*SRE 128;*STB?"), "0");
-    Program.Status.UpdateOperationStatus(false, true);
+    Model.Status.UpdateOperationStatus(false, true);
     EXPECT_EQ(one.Ask("*STB?"), "192");
+    EXPECT_EQ(TClient(server.SocketPort()).Ask("*STB?"), "128") << "who comes later";
     EXPECT_EQ(two.Ask("*STB?;STAT:OPER:COND?"), "128");
     EXPECT_EQ(two.Line(), "16");
     EXPECT_EQ(one.Ask("*CLS;*STB?"), "0");
@@ -68,29 +61,29 @@ TEST_F(Gpib, SettingsAndCommandLine) {
     const uint16_t port = FreePort();
     const QString enable = QStringLiteral("EnableSocket:%1").arg(port), disable = QStringLiteral("DisableSocket");
     const auto starts = [&](const QStringList& arguments) {
+        const TSettings settings;
         ParseStartOptions(arguments);
-        TGPIB server(Program);
-        server.LoadSettings();
+        TGPIB server(Model.Program, Model.Status);
+        server.LoadSettings(settings);
         return server.Enabled() && server.SocketPort() == port;
     };
     EXPECT_FALSE(starts({}));
     EXPECT_TRUE(starts({enable}));
     EXPECT_FALSE(starts({enable, disable}));
 
-    // With a settings file the switch that enables wins. The sections of others stay.
-    TFastIni ini(File);
-    ini.WriteInteger(QStringLiteral("Other"), QStringLiteral("Key"), 1);
-    ini.UpdateFile();
+    // With a settings file the switch that enables wins.
     ParseStartOptions({});
-    TGPIB server(Program);
+    TGPIB server(Model.Program, Model.Status);
     server.SetSocketPort(port);
     server.SetEnabled(true);
     server.Suspend();
-    server.SaveSettings();
-    EXPECT_TRUE(TFastIni(File).ValueExists(QStringLiteral("Other"), QStringLiteral("Key")));
+    TSettings settings;
+    server.SaveSettings(settings);
+    settings.UpdateFile();
     EXPECT_TRUE(starts({}));
     EXPECT_FALSE(starts({disable}));
     EXPECT_TRUE(starts({enable, disable}));
+    QFile::remove(settings.FileName);
 }
 
 }  // namespace

@@ -10,8 +10,8 @@ constexpr int FourPorts = 9;
 
 void Check(const std::vector<TCase>& cases, int modelIndex = 0) {
     for (const TCase& testCase : cases) {
-        TTestProgram model(modelIndex);
-        CheckAnswers(model.Program, testCase);
+        TRemoteProgram model(modelIndex);
+        CheckAnswers(model, testCase);
     }
 }
 

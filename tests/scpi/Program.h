@@ -1,17 +1,11 @@
 #pragma once
 
-#include "calibration/procedures/Procedures.h"
-#include "commands/Program.h"
-#include "controls/LangModule.h"
-#include "tests/traces/Model.h"
-#include "ui/MainModule.h"
+#include "commands/StatusTree.h"
+#include "tests/program/Program.h"
 
 // The program as remote clients find it, without a window and without an analyzer.
-struct TTestProgram : TModel {
-    using TModel::TModel;
+struct TRemoteProgram : TTestProgram {
+    using TTestProgram::TTestProgram;
 
-    TLangModule LangModule;
-    TProcedures Procedures{Channels};
-    TMainModule Main{LangModule, Procedures};
-    TProgram Program{Main};
+    TStatusTree Status{Channels};
 };

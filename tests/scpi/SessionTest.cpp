@@ -9,7 +9,6 @@
 #include <atomic>
 #include <thread>
 
-#include "commands/Program.h"
 #include "scpi/DeviceFramework.h"
 #include "tests/scpi/Client.h"
 #include "tests/scpi/Program.h"
@@ -25,9 +24,8 @@ protected:
         return Server.Sessions().back();
     }
 
-    TTestProgram Model;
-    TProgram& Program = Model.Program;
-    TDeviceFramework Server{Program};
+    TRemoteProgram Model;
+    TDeviceFramework Server{Model.Program, Model.Status};
 };
 
 TEST_F(Session, AnswersInOrderOneLineForEachQuery) {
@@ -147,7 +145,7 @@ TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {
     client->Send(work);
     client->Socket.disconnectFromHost();
     EXPECT_TRUE(WaitUntil([&] { return session.expired(); }));
-    EXPECT_EQ(Program.Status.QuestionableRegister().Enable(), 19999);
+    EXPECT_EQ(Model.Status.QuestionableRegister().Enable(), 19999);
 
     // While it waits, even behind more than the socket takes, its end is noticed and what follows is forgotten.
     for (const size_t flood : {0, 90'000}) {
@@ -158,12 +156,12 @@ TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {
         WaitUntil([&] { return client->Socket.bytesToWrite() == 0; }, 300);
         client->Socket.abort();
         EXPECT_TRUE(WaitUntil([&] { return session.expired(); })) << flood;
-        EXPECT_EQ(Program.Status.QuestionableRegister().Enable(), 19999);
+        EXPECT_EQ(Model.Status.QuestionableRegister().Enable(), 19999);
     }
 }
 
 TEST_F(Session, ACommandMayEndAfterTheServer) {
-    auto server = std::make_unique<TDeviceFramework>(Program);
+    auto server = std::make_unique<TDeviceFramework>(Model.Program, Model.Status);
     ASSERT_TRUE(server->Start(0));
     TClient client(server->Port());
     ASSERT_TRUE(WaitUntil([&] { return !server->Sessions().empty(); }));
@@ -185,6 +183,23 @@ TEST_F(Session, AClientThatHasNothingMoreToSendGetsAllItsAnswers) {
     while (client.Line() == std::to_string(answers % 256)) ++answers;
     EXPECT_EQ(answers, 20000);
     EXPECT_TRUE(WaitUntil([&] { return Server.Sessions().empty(); }));
+}
+
+TEST_F(Session, ItGetsThemAlsoWhenTheyAreManyAndItReadsSlowly) {
+    constexpr int points = 16001, queries = 100;
+    Model.Range.SetPoints(points);
+    TClient client(Server.Port());
+    client.Socket.setReadBufferSize(1000);
+    std::string message = "FORM:DATA REAL\n";
+    for (int i = 0; i < queries; ++i) message += "CALC:DATA:FDAT?\n";
+    client.Send(message);
+    ASSERT_TRUE(WaitUntil([&] { return client.Socket.bytesToWrite() == 0; }));
+    shutdown(static_cast<int>(client.Socket.socketDescriptor()), SHUT_WR);
+    WaitUntil([] { return false; }, 500);
+    client.Socket.setReadBufferSize(0);
+    qint64 size = 0;
+    const qint64 all = queries * (8 + 16 * points + 1);
+    EXPECT_TRUE(WaitUntil([&] { return (size += client.Socket.readAll().size()) == all; })) << size << " of " << all;
 }
 
 TEST_F(Session, AClientThatDoesNotReadKeepsWorkingAndHoldsUpNobody) {

@@ -11,23 +11,14 @@ namespace {
 class Sweep : public testing::Test {
 protected:
     Sweep() {
-        Model.Instrument.Device.SetDemoMode(true);
-        RunTask(Model.Instrument.SyntZM4800.BuildTables());
-        TInstrumentStatus& status = Model.Main.InstrumentStatus;
-        FReady = Scanner.OnReady.Listen([&status] { status.OnScannerReady(); });
-        Scanner.Connect();
-        EXPECT_TRUE(WaitUntil([&status] { return status.InstrumentReady(); }));
         Server.SetSocketPort(FreePort());
         Server.SetEnabled(true);
     }
-    ~Sweep() override { Scanner.CloseLink(); }
 
-    TTestProgram Model;
+    TMeasuringProgram Model;
     TScanner& Scanner = Model.Module.Scanner;
-    TGPIB Server{Model.Program};
-
-private:
-    TListener FReady;
+    TStatusTree Status{Model.Channels};
+    TGPIB Server{Model.Program, Status};
 };
 
 // Some seconds for a sweep.

@@ -182,8 +182,8 @@ TEST_F(DemoSweep, WaitsForTheBusAlthoughAChannelWasAboutToStart) {
     AddChannel();
     scanner.RebuildScanList();
     // The change comes between the end of the first channel and the frames of the second.
-    const TListener onSweepDone =
-        first.OnSweepDone.Listen([&] { CallOnMain([&] { scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus); }); });
+    const TListener onSweepDone = first.OnSweepDone.Listen(
+        [&] { CallOnMain([&] { scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus); }); });
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
     ASSERT_TRUE(WaitUntil([&] { return scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus; }));
     EXPECT_FALSE(WaitUntil([&] { return scanner.State() != TScannerState::Wait; }, 100));
@@ -209,6 +209,29 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
     EXPECT_EQ(range.PointCount(), 31);
     ExpectFilter(range);
     ExpectFilter(next);
+}
+
+TEST_F(DemoSweep, BeginsAnewWhenACorrectionIsSwitched) {
+    TScanner& scanner = Engine->Scanner;
+    const TRange& range = AddChannel();
+    scanner.RebuildScanList();
+    TCorrectionSwitches& switches = Engine->Module.Switches;
+    EXPECT_EQ(range.PointCount(), 51);
+    const uint64_t points = range.PointsRevision();
+    switches.ReceiverCorrectionDisabled.Set(true);
+    EXPECT_EQ(scanner.State(), TScannerState::Meas);
+    EXPECT_EQ(range.PointCount(), 51);
+    EXPECT_EQ(range.PointsRevision(), points) << "the same points, measured again";
+    scanner.StopSweep();
+    switches.ReceiverCorrectionDisabled.Set(true);
+    EXPECT_EQ(scanner.State(), TScannerState::Hold) << "it was off already";
+    switches.UserPowerCorrectionDisabled.Set(true);
+    EXPECT_EQ(scanner.State(), TScannerState::Meas);
+    EXPECT_EQ(range.PointCount(), 51);
+    EXPECT_GT(range.PointsRevision(), points) << "points with other levels";
+    switches.ReceiverCorrectionDisabled.Set(false);
+    switches.UserPowerCorrectionDisabled.Set(false);
+    scanner.StopSweep();
 }
 
 TEST_F(DemoSweep, BuildsOneListForSettingsInARow) {

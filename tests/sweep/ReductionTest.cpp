@@ -112,12 +112,12 @@ TEST_F(Reduction, TakesTheInstrumentsOwnErrorsAway) {
     Engine.Module.Factory.ErrorTerms = Terms(errors, TCalMethod::EnhancedResponse, TCalMethod::EnhancedResponse);
     UpdatePointCorrections(Engine.Module, Range);
     for (const bool receiverCorrectionDisabled : {false, true}) {
-        Engine.Module.Switches.ReceiverCorrectionDisabled = receiverCorrectionDisabled;
+        Engine.Module.Switches.ReceiverCorrectionDisabled.Set(receiverCorrectionDisabled);
         Measure(shown11, shown21);
         ExpectNear(S11(), s11);
         ExpectNear(S21(), s21);
     }
-    Engine.Module.Switches.SystemCorrectionDisabled = true;
+    Engine.Module.Switches.SystemCorrectionDisabled.Set(true);
     Measure(shown11, shown21);
     ExpectNear(S11(), shown11);
     ExpectNear(S21(), shown21);
@@ -136,10 +136,10 @@ TEST_F(Reduction, AppliesTheChannelsCalibration) {
     Measure(shown11, shown21);
     ExpectNear(S21(), s21 / (1.0 - Errors.Es * s11));
 
-    Engine.Module.Switches.UserCorrectionDisabled = true;
+    Engine.Module.Switches.UserCorrectionDisabled.Set(true);
     Measure(shown11, shown21);
     ExpectNear(S11(), shown11);
-    Engine.Module.Switches.UserCorrectionDisabled = false;
+    Engine.Module.Switches.UserCorrectionDisabled.Set(false);
     Range.SetApplyCorrections(false);
     Measure(shown11, shown21);
     ExpectNear(S21(), shown21);

@@ -180,9 +180,9 @@ TEST(Channels, TellTheirCorrections) {
     EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"COR"_s);
     model.Trace.SetMeasType(TMeasMode::S21);
     EXPECT_EQ(model.Trace.GetCorrectionStatus(), u"NONE"_s);
-    model.Module.Switches.UserCorrectionDisabled = true;
+    model.Module.Switches.UserCorrectionDisabled.Set(true);
     EXPECT_EQ(view.GetCorrectionCaption(), u"Off"_s);
-    model.Module.Switches.UserCorrectionDisabled = false;
+    model.Module.Switches.UserCorrectionDisabled.Set(false);
 
     view.PowerAdjust() = TPowerAdjustOnRange(model.Range);
     view.UpdatePowerCorrectionState();

@@ -22,8 +22,8 @@ namespace {
 constexpr int TwoPortModel = 0;
 constexpr int FourPortModel = 7;
 
-struct TProgram : TRunningProgram {
-    explicit TProgram(int modelIndex = TwoPortModel) : TRunningProgram(modelIndex) {
+struct TMenus : TRunningProgram {
+    explicit TMenus(int modelIndex = TwoPortModel) : TRunningProgram(modelIndex) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
         Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
         Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
@@ -72,7 +72,7 @@ private:
 TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
     std::set<QString> all, reached;
     for (const int model : {TwoPortModel, 5, FourPortModel}) {
-        TProgram program(model);
+        TMenus program(model);
         EXPECT_EQ(program.Keys.Problems(), QStringList());
         for (const TVxlButtonBar* bar : program.Window.SoftKeyBar->findChildren<TVxlButtonBar*>())
             all.insert(bar->objectName());
@@ -92,7 +92,7 @@ TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
 }
 
 TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
-    TProgram program;
+    TMenus program;
     const auto& range = [&]() -> const TRangeSettings& { return program.Range(); };
     const auto& trace = [&]() -> const TTraceSettings& { return program.Trace(); };
     program.Markers().AddMarker();
@@ -125,8 +125,8 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
          u"499.0000 MHz"_s},
         {u"btPeakExcursion"_s, u"6"_s, [&] { return program.Markers().GetActiveMarker()->PeakExcursion(); }, 6,
          u"6.0000 dB"_s},
-        {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerInput.TriggerDelay(); }, 0.005,
-         u"5 ms"_s},
+        {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerInput.TriggerDelay(); },
+         0.005, u"5 ms"_s},
         {u"btFontSize"_s, u"12"_s, [&] { return program.Main.ViewProperties.FontSize(); }, 12, u"12"_s},
     };
     for (const TCase& test : cases) {
@@ -139,7 +139,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
 }
 
 TEST(KeyMenus, KeysWorkTheModel) {
-    TProgram program;
+    TMenus program;
     TScanner& scanner = program.ScannerModule.Scanner;
     const auto trace = [&]() -> TMeasurement& { return program.Channels.ActiveTrace(); };
     const auto marker = [&]() -> TMarker& { return *program.Markers().GetActiveMarker(); };
@@ -201,7 +201,7 @@ TEST(KeyMenus, KeysWorkTheModel) {
 }
 
 TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
-    TProgram program;
+    TMenus program;
     struct TCase {
         QString Key;
         double Value;
@@ -233,7 +233,7 @@ TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
 
 // Whatever changes the model shows, once for a burst of changes.
 TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
-    TProgram program;
+    TMenus program;
     program.Refresh();
     int refreshes = 0;
     program.Main.KeyRefresh.AddRangeSection(100, [&] { ++refreshes; });
@@ -262,7 +262,7 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
 }
 
 TEST(KeyMenus, SearchesEndWithTheLastMarker) {
-    TProgram program;
+    TMenus program;
     program.Markers().AddMarker();
     program.Refresh();
     program.Press(u"btPeakPolarity"_s);
@@ -273,19 +273,19 @@ TEST(KeyMenus, SearchesEndWithTheLastMarker) {
 }
 
 TEST(KeyMenus, SwitchesOfTheChartsShowOnTheirKeys) {
-    TProgram program;
+    TMenus program;
     for (const auto& [key, before, after] :
          {std::tuple(u"btFrequencyLabel"_s, u"ON"_s, u"OFF"_s), {u"btFixedGrid"_s, u"OFF"_s, u"ON"_s}}) {
         EXPECT_EQ(program.Key(key).SubCaption(), before);
         program.Press(key);
         EXPECT_EQ(program.Key(key).SubCaption(), after);
-        RunTask(program.Main.StateFiles.Preset());
+        RunTask(program.Program.StateFiles.Preset());
         EXPECT_EQ(program.Key(key).SubCaption(), before);
     }
 }
 
 TEST(KeyMenus, TheWayBackIsTheWayIn) {
-    TProgram program(FourPortModel);
+    TMenus program(FourPortModel);
     for (const auto& [key, menu] :
          {std::pair(u"btIFBW1"_s, u"bbResponse"_s), std::pair(u"btIFBW2"_s, u"bbStimulus"_s)}) {
         program.Press(key);
@@ -297,7 +297,7 @@ TEST(KeyMenus, TheWayBackIsTheWayIn) {
 }
 
 TEST(KeyMenus, FourPortParametersShowOnEveryKeyAboveThem) {
-    TProgram program(FourPortModel);
+    TMenus program(FourPortModel);
     const struct {
         QString Key;
         TMeasMode Mode;
@@ -318,7 +318,7 @@ TEST(KeyMenus, FourPortParametersShowOnEveryKeyAboveThem) {
 }
 
 TEST(KeyMenus, MenuBarDoesWhatTheKeysDo) {
-    TProgram program;
+    TMenus program;
     program.Refresh();
     QMenu* const menu = program.Window.menuBar()->actions().first()->menu();
     menu->popup({});
@@ -334,7 +334,7 @@ TEST(KeyMenus, MenuBarDoesWhatTheKeysDo) {
 }
 
 TEST(KeyMenus, ValuesAreEnteredOnTheKeypadWhenItIsWanted) {
-    TProgram program;
+    TMenus program;
     program.Main.ViewProperties.SetUseDigitalPanel(true);
     for (const TSweepMode mode : {TSweepMode::LIN, TSweepMode::POW}) {
         program.Channels.ActiveRange().SetSweepMode(mode);
@@ -352,7 +352,7 @@ TEST(KeyMenus, ValuesAreEnteredOnTheKeypadWhenItIsWanted) {
 
 // What is being typed belongs to what was active when the entry began.
 TEST(KeyMenus, AnEntryIsNotForWhatAClientChoosesMeanwhile) {
-    TProgram program;
+    TMenus program;
     TMeasureList& traces = program.Channels.ActiveTraceList();
     traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
     program.Markers().AddMarker();
@@ -393,7 +393,7 @@ TEST(KeyMenus, AnEntryIsNotForWhatAClientChoosesMeanwhile) {
 }
 
 TEST(KeyMenus, AClickOnAnotherGraphEndsTheEntryFirst) {
-    TProgram program;
+    TMenus program;
     TMeasureList& traces = program.Channels.ActiveTraceList();
     traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
     program.View.SetTraceLayout(1);
@@ -407,7 +407,7 @@ TEST(KeyMenus, AClickOnAnotherGraphEndsTheEntryFirst) {
 }
 
 TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
-    TProgram program;
+    TMenus program;
     program.Press(u"btEditSegm"_s);
     auto* const grid = program.Window.findChild<TEmiStringGrid*>(u"SegmentEditGrid"_s);
     ASSERT_TRUE(grid && grid->isVisible());
@@ -443,7 +443,7 @@ TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
 }
 
 TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
-    TProgram program;
+    TMenus program;
     program.Channels.SetChannelLayout(1);
     program.Channels.ActiveRange().InsertSegment(0);
     QTimer::singleShot(0, &program.Window, [&] {
@@ -460,7 +460,7 @@ TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
 }
 
 TEST(KeyMenus, AMeasuredReferenceIsNearTheRealOne) {
-    TProgram program;
+    TMenus program;
     const TVxlEditButton& key = program.Window.Keys.EditKey(u"btReferenceValue"_s);
     key.OnSetValue(10000100);
     key.OnSetValue(10);  // meant in MHz

@@ -45,9 +45,9 @@ TEST(MainWindow, ChannelWindowsFollowLayoutAndActiveChannel) {
 
     // It stays so with one channel, also in a state file, until a double click there.
     channels.SetChannelLayout(0);
-    program.Main.StateFiles.WriteState(u"one"_s);
-    RunTask(program.Main.StateFiles.Preset());
-    program.Main.StateFiles.ReadState(u"one"_s);
+    program.Program.StateFiles.WriteState(u"one"_s);
+    RunTask(program.Program.StateFiles.Preset());
+    program.Program.StateFiles.ReadState(u"one"_s);
     EXPECT_EQ(state(), std::pair(true, false));
     QTest::mouseDClick(chartOf(0), Qt::LeftButton, {}, center);
     EXPECT_EQ(state(), std::pair(false, true));
@@ -61,7 +61,8 @@ TEST(MainWindow, ItsPlaceIsKeptWhileItFillsTheScreen) {
     settings.SetFullScreen(true);
     EXPECT_TRUE(WaitUntil([&] { return program.Window.geometry() == program.Window.screen()->geometry(); }));
     program.Window.KeepBounds();  // as at the end of the program
-    EXPECT_EQ(QRect(settings.Left, settings.Top, settings.Width, settings.Height), place);
+    const TWindowBounds& kept = settings.Bounds;
+    EXPECT_EQ(QRect(kept.Left, kept.Top, kept.Width, kept.Height), place);
     settings.SetFullScreen(false);
     EXPECT_TRUE(WaitUntil([&] { return program.Window.geometry() == place; }));
 }
@@ -149,6 +150,33 @@ TEST(MainWindow, AWaitEndsWithTheProgram) {
         StartTask(MeasureSweep(program.Module.Wait, measured));
     }
     EXPECT_EQ(measured, false);
+}
+
+// Whoever has changed it, a remote client for one.
+TEST(MainWindow, ShowsWhatIsSwitchedElsewhereAlsoWhileNothingIsMeasured) {
+    TRunningProgram program;
+    program.Module.Scanner.SetTriggerMode(TTriggerMode::Hold);
+    const TStatusBar& bar = *program.Window.BottomBar;
+    TCorrectionSwitches& switches = program.Module.Switches;
+    switches.SystemCorrectionDisabled.Set(true);
+    switches.UserCorrectionDisabled.Set(true);
+    EXPECT_EQ(bar.bSystemCorrectionOff->Text(), u"System Correction Off");
+    EXPECT_EQ(bar.bCorrectionOff->Text(), u"Correction Off");
+    switches.UserCorrectionDisabled.Set(false);
+    EXPECT_EQ(bar.bCorrectionOff->Text(), QString());
+
+    struct TPaints : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            Count += event->type() == QEvent::Paint;
+            return false;
+        }
+        int Count = 0;
+    } paints;
+    WaitUntil([&] { return program.Module.Scanner.State() == TScannerState::Hold; });
+    QTest::qWait(100);
+    program.Window.ChannelWindow(0)->DrawingPlane().PaintBox().installEventFilter(&paints);
+    program.Kits.SetSystemZ0(75);
+    EXPECT_TRUE(WaitUntil([&] { return paints.Count > 0; }));
 }
 
 TEST(StatusBar, WarningsAndReadinessStayInANarrowWindow) {

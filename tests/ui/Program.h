@@ -1,28 +1,19 @@
 #pragma once
 
-#include <QDir>
-
-#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
-#include "foundation/Files.h"
-#include "foundation/Waits.h"
-#include "tests/traces/Model.h"
+#include "tests/program/Program.h"
 #include "ui/MainModule.h"
 
-// The program with its window and the emulated analyzer, ready to measure. No settings are left from the one before.
-struct TRunningProgram : TModel {
-    explicit TRunningProgram(int modelIndex = 0) : TModel(modelIndex) {
-        ProgramFinalizing = false;  // that was the one before
-        QDir(DataFolder()).removeRecursively();
+// The program with its window and the emulated analyzer, ready to measure.
+struct TRunningProgram : TFreshStart, TTestProgram {
+    explicit TRunningProgram(int modelIndex = 0) : TTestProgram(modelIndex) {
         Instrument.Device.SetDemoMode(true);
-        Main.ViewProperties.ResetDefaults();
-        Main.ProgramRun.Start();
-        EXPECT_TRUE(WaitUntil([&] { return Main.InstrumentStatus.InstrumentReady(); }));
+        Window.Start();
+        EXPECT_TRUE(WaitUntil([&] { return Module.Scanner.Ready(); }));
     }
-    ~TRunningProgram() { Main.ProgramRun.FinalizeMainWindow(); }
+    ~TRunningProgram() { Program.ProgramRun.FinalizeProgram(); }
 
     TLangModule LangModule;
-    TProcedures Procedures{Channels};
-    TMainModule Main{LangModule, Procedures};
+    TMainModule Main{LangModule, Program};
     TMainFrm& Window = Main.MainFrm;
 };

@@ -8,10 +8,10 @@
 
 #include "calibration/procedures/Procedures.h"
 #include "foundation/FastIni.h"
+#include "program/RemoteServer.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"
 #include "traces/TraceNames.h"
-#include "ui/RemoteServer.h"
 
 using namespace Qt::StringLiterals;
 
@@ -21,17 +21,19 @@ namespace {
 struct TWholeProgram {
     TWholeProgram() {
         ProgramFinalizing = false;  // that was the one before
-        Main.ProgramRun.Start();
+        Main.MainFrm.Start();
     }
-    ~TWholeProgram() { Main.ProgramRun.FinalizeMainWindow(); }
+    ~TWholeProgram() { Program.ProgramRun.FinalizeProgram(); }
 
     TLangModule LangModule;
-    TInstrument Instrument;
+    TSettings Settings;
+    TInstrument Instrument{Settings};
     TCalKitsModule CalKits{Instrument};
     TScannerModule ScannerModule{CalKits};
     TChannels Channels{ScannerModule};
     TProcedures Procedures{Channels};
-    TMainModule Main{LangModule, Procedures};
+    TProgram Program{Settings, Procedures};
+    TMainModule Main{LangModule, Program};
 };
 
 // Remembers how many traces its first client would have found.
@@ -40,8 +42,8 @@ struct TServer : TRemoteServer {
     void SetEnabled(bool) override {}
     uint16_t SocketPort() const override { return 0; }
     void SetSocketPort(uint16_t) override {}
-    void LoadSettings() override { TracesAtStart = Traces->Count(); }
-    void SaveSettings() override {}
+    void LoadSettings(const TSettings&) override { TracesAtStart = Traces->Count(); }
+    void SaveSettings(TFastIni&) override {}
     void Suspend() override {}
 
     TMeasureList* Traces = nullptr;
@@ -101,7 +103,7 @@ TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
     }
     // Who has switched the demo mode off is not asked again.
     TWholeProgram program;
-    EXPECT_FALSE(WaitUntil([&] { return program.Main.InstrumentStatus.InstrumentReady(); }, 500));
+    EXPECT_FALSE(WaitUntil([&] { return program.ScannerModule.Scanner.Ready(); }, 500));
     EXPECT_FALSE(program.Instrument.Device.DemoMode());
 }
 
@@ -110,7 +112,7 @@ TEST(ProgramRun, RemoteClientsFindTheTracesAsTheyStay) {
     TServer server;
     TWholeProgram program;
     server.Traces = &program.Channels.ActiveTraceList();
-    program.Main.RemoteServer = &server;
+    program.Program.RemoteServer = &server;
     EXPECT_TRUE(WaitUntil([&] { return server.Enabled(); }));
     EXPECT_EQ(server.TracesAtStart, 2);
 }
@@ -137,13 +139,13 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
     const QTemporaryDir data;
     MakeLargeState(data.path());
-    for (const QString& folder : {u"/State"_s, u"/System"_s, u"/State"_s}) {
+    for (int run = 0; run < 2; ++run) {
         TProcess process(data.path());
         ASSERT_TRUE(process.Started());
         const QString beside = u".save-%1-*"_s.arg(process.processId());
         process.Signal(SIGTERM);
         const auto writes = [&] {
-            return !QDir(data.path() + folder).entryList({beside}, QDir::Files | QDir::Hidden).isEmpty();
+            return !QDir(data.path() + u"/State"_s).entryList({beside}, QDir::Files | QDir::Hidden).isEmpty();
         };
         ASSERT_TRUE(WaitUntil(writes, 30000));
         process.kill();

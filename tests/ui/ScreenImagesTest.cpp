@@ -7,7 +7,8 @@ using namespace Qt::StringLiterals;
 TEST(ScreenImages, ShowTheChannelsShownOrHidden) {
     TRunningProgram program;
     TScreenImages& images = program.Main.ScreenImages;
-    images.PrintTime = false;
+    TPrintOptions& options = program.Program.PrintOptions;
+    options.PrintTime = false;
     for (const bool hidden : {false, true}) {
         SCOPED_TRACE(hidden);
         if (hidden) program.Window.HideMainWindow();
@@ -26,8 +27,8 @@ TEST(ScreenImages, ShowTheChannelsShownOrHidden) {
         }
         program.Channels.SetChannelLayout(0);
     }
-    images.PrintTime = true;
-    images.PrintInverted = false;
+    options.PrintTime = true;
+    options.PrintInverted = false;
     EXPECT_GT(images.PictureSize().height(), 300);
     EXPECT_EQ(images.CaptureScreen().pixel(1, 1), 0xFF000000);
     images.SetPictureSize({2000000000, -2000000000});

@@ -45,8 +45,7 @@ void SetColor(TViewProperties& properties, int key, int trace, TColor color) {
         case ckMarker:
             return properties.SetMarkerColor(trace, color);
         case ckBackground:
-            properties.UndegroundColor = color;
-            return properties.OnChange();
+            return properties.SetBackgroundColor(color);
         case ckGrid:
             return properties.SetGridColor(color);
         case ckXAxis:
@@ -82,8 +81,8 @@ void AddDisplayKeys(TMainModule& main) {
     keys.HandleClick(u"btInverseColorClick"_s, [&](auto*) { properties.SetInverseColor(!properties.InverseColor()); });
     keys.HandleClick(u"btMeasCaptionClick"_s, [=](auto*) { view().SetShowCaption(!view().Settings().ShowCaption); });
     keys.HandleClick(u"btFrequencyLabelClick"_s,
-                     [&](auto*) { main.MainFrm.SetDisableFrequencyLabel(!properties.Flags.DisableFrequencyLabel); });
-    keys.HandleClick(u"btFixedGridClick"_s, [&](auto*) { main.MainFrm.SetFixedGrid(!properties.Flags.FixedGrid); });
+                     [&](auto*) { properties.SetDisableFrequencyLabel(!properties.Flags().DisableFrequencyLabel); });
+    keys.HandleClick(u"btFixedGridClick"_s, [&](auto*) { properties.SetFixedGrid(!properties.Flags().FixedGrid); });
     keys.HandleClick(u"btUpdateClick"_s, [&](auto*) { properties.SetEnableUpdate(!properties.UpdateEnabled()); });
     keys.HandleClick(u"btDisplayDefaultsClick"_s, [&](auto*) {
         properties.ResetDefaults();
@@ -120,21 +119,22 @@ void AddDisplayKeys(TMainModule& main) {
     });
     main.KeyRefresh.AddViewSection(
         16, [=, &keys] { TKeyWriter(keys).Mark(u"btMeasCaption"_s, view().Settings().ShowCaption); });
-    main.KeyRefresh.UpdateDisplayKeys.Set([&] {
-        const TKeyWriter show(keys);
-        show.Mark(u"btFullScreen"_s, properties.FullScreen());
-        show.Mark(u"btMenuBar"_s, !properties.HideMenuBar());
-        show.Mark(u"btKeyboard"_s, properties.UseDigitalPanel());
-        show.Choice(properties.SoftKeyShortcut(), {u"bbSoftKeyShortcut"_s});
-        show.Mark(u"btInverseColor"_s, properties.InverseColor());
-        show.OnOff(u"btFrequencyLabel"_s, !properties.Flags.DisableFrequencyLabel);
-        show.OnOff(u"btFixedGrid"_s, properties.Flags.FixedGrid);
-        show.OnOff(u"btUpdate"_s, properties.UpdateEnabled());
-        show.Text(u"btFontSize"_s, QString::number(properties.FontSize()));
-        show.Text(u"btButtonFont"_s, QString::number(properties.ButtonFontSize()));
-        show.Text(u"btDataWidth"_s, FormatGeneral(properties.DataWidth()));
-        show.Text(u"btMemoryWidth"_s, FormatGeneral(properties.MemoryWidth()));
-        show.Text(u"btGridWidth"_s, FormatGeneral(properties.GridWidth()));
-        main.KeyRefresh.RequestViewRefresh();  // the digits of values
-    });
+    main.KeyRefresh.Follow(
+        [&] {
+            const TKeyWriter show(keys);
+            show.Mark(u"btFullScreen"_s, properties.FullScreen());
+            show.Mark(u"btMenuBar"_s, !properties.HideMenuBar());
+            show.Mark(u"btKeyboard"_s, properties.UseDigitalPanel());
+            show.Choice(properties.SoftKeyShortcut(), {u"bbSoftKeyShortcut"_s});
+            show.Mark(u"btInverseColor"_s, properties.InverseColor());
+            show.OnOff(u"btFrequencyLabel"_s, !properties.Flags().DisableFrequencyLabel);
+            show.OnOff(u"btFixedGrid"_s, properties.Flags().FixedGrid);
+            show.OnOff(u"btUpdate"_s, properties.UpdateEnabled());
+            show.Text(u"btFontSize"_s, QString::number(properties.FontSize()));
+            show.Text(u"btButtonFont"_s, QString::number(properties.ButtonFontSize()));
+            show.Text(u"btDataWidth"_s, FormatGeneral(properties.DataWidth()));
+            show.Text(u"btMemoryWidth"_s, FormatGeneral(properties.MemoryWidth()));
+            show.Text(u"btGridWidth"_s, FormatGeneral(properties.GridWidth()));
+        },
+        properties.OnChange);
 }

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "foundation/Slot.h"
+#include "foundation/Event.h"
 
 struct TMainModule;
 
@@ -14,7 +14,7 @@ public:
     explicit TKeyRefresh(TMainModule& main);
 
     // A burst of changes costs one refresh, 50 ms after the last of them. Nothing happens while the main window is
-    // hidden; showing it asks for all three.
+    // hidden; showing it refreshes all. Changes of the model ask by themselves.
     void RequestScannerRefresh() { Request(DelayScannerChange); }  // trigger, reference, RF output
     void RequestRangeRefresh() { Request(DelayRangeChange); }      // stimulus of the active channel
     void RequestViewRefresh() { Request(DelayViewChange); }        // its traces, markers, tests, and its window
@@ -24,13 +24,13 @@ public:
     void AddRangeSection(int step, std::function<void()> update) { Add(FRangeSections, step, std::move(update)); }
     void AddViewSection(int step, std::function<void()> update) { Add(FViewSections, step, std::move(update)); }
 
-    // What is brought up to date at once. The menus fill these; who changes something calls them.
-    TSlot<> UpdateCalKitKeys;
-    TSlot<> UpdateCalStandardKeys;
-    TSlot<> UpdateDisplayKeys;
-    TSlot<> UpdateGpibKeys;
-    TSlot<> UpdateSystemKeys;
-    TSlot<> OnSynthZM4800Change;  // the reference correction
+    // For what changes seldom: `update` runs at once whenever one of these events fires.
+    template <class... E>
+    void Follow(std::function<void()> update, const E&... events) {
+        ((FListeners += events.Listen([update] { update(); })), ...);
+        FFollowers.push_back(std::move(update));
+    }
+
     void UpdateAllKeys();
 
 private:
@@ -43,12 +43,15 @@ private:
     static void Add(TSections& sections, int step, std::function<void()> update);
     void Request(QTimer& timer);
     void Prepare(QTimer& timer, const TSections& sections);
+    void Listen();
 
     TMainModule& FMain;
     TSections FScannerSections;
     TSections FRangeSections;
     TSections FViewSections;
+    std::vector<std::function<void()>> FFollowers;
     QTimer DelayScannerChange;
     QTimer DelayRangeChange;
     QTimer DelayViewChange;
+    TListeners FListeners;
 };

@@ -39,7 +39,7 @@ void AddMarkerListKeys(TMainModule& main) {
     const auto markers = [&main]() -> TMarkerList& { return main.Channels.ActiveMarkerList(); };
     // Frequencies that are hidden can't be edited.
     const auto editStimulus = [&main] {
-        if (!main.ViewProperties.Flags.DisableFrequencyLabel) main.Channels.ActiveChannelView().EditActiveMarker();
+        if (!main.ViewProperties.Flags().DisableFrequencyLabel) main.Channels.ActiveChannelView().EditActiveMarker();
     };
 
     keys.HandleClick(u"btMarkerAddClick"_s, [=](auto*) {

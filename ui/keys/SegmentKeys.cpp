@@ -4,6 +4,7 @@
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
+#include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 #include "ui/keys/SegmentTable.h"
@@ -44,12 +45,12 @@ void AddSegmentKeys(TMainModule& main) {
     const QString filter = u"Segment files (*.seg);;All files (*.*)"_s;
     keys.HandleClick(u"btSegmSaveClick"_s, [=, &main](auto*) {
         const TRange& edited = range();
-        const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, true);
+        const QString name = AskFile(main.Program.FileKinds, TFileKind::Segment, filter, true);
         if (!name.isEmpty()) edited.SaveSegmentFile(name);
     });
     keys.HandleClick(u"btSegmLoadClick"_s, [=, &main](auto*) {
         TRange& edited = range();
-        const QString name = main.FileKinds.AskFile(TFileKind::Segment, filter, false);
+        const QString name = AskFile(main.Program.FileKinds, TFileKind::Segment, filter, false);
         if (!name.isEmpty() && !edited.LoadSegmentFile(name))
             throw TFileError(TranslateText(u"There is no segment table in the file"_s) + u'\n' + name);
     });

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "commands/System.h"
 #include "controls/LangModule.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -8,11 +9,12 @@
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "program/RemoteServer.h"
 #include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"
+#include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
 #include "ui/MessageBoxes.h"
-#include "ui/RemoteServer.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;
@@ -22,25 +24,11 @@ namespace {
 constexpr int AutodetectTag = 100;
 constexpr int DefaultLanguageTag = 7;
 
-void Restart(TMainModule& main, const std::function<void()>& change) {
-    if (main.ProgramRun.RestartProgramFor(change)) return;
-    TQuestion failure;
-    failure.Text = TranslateText(u"Restarting is Fail"_s);
-    failure.Caption = TranslateText(u"Error"_s);
-    failure.Icon = QMessageBox::Critical;
-    AskUser(failure);
-}
-
 void ChooseModel(TMainModule& main, int tag) {
-    TDevice& device = main.Instrument.Device;
     if (tag == AutodetectTag)
-        device.SetAutoDetect(true);
-    else if (tag != device.ModelFamily())
-        Restart(main, [&device, tag] {
-            device.SetAutoDetect(false);
-            device.SetModelFromFamily(tag);
-        });
-    main.KeyRefresh.UpdateSystemKeys();
+        main.Instrument.Device.SetAutoDetect(true);
+    else
+        SetModelFamily(main.Program, tag);
 }
 
 void ChooseLanguage(TMainModule& main, int tag) {
@@ -54,31 +42,29 @@ void ChooseLanguage(TMainModule& main, int tag) {
         return;
     if (!(builtIn ? languages.SelectBuiltIn() : languages.SelectLanguage(tag)))
         throw TFileError(TranslateText(u"The language cannot be chosen"_s) + u'\n' + languages.GetLanguageName(tag));
-    Restart(main, [] {});
+    main.Program.ProgramRun.RestartProgramFor([] {});
 }
 
 void AddStateKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const QString filter = u"Config files (*.cfg);;All files (*.*)"_s;
     keys.HandleClick(u"btApplyPresetClick"_s, [&main](auto*) {
-        StartTask(main.StateFiles.Preset());
+        StartTask(main.Program.StateFiles.Preset());
         main.MainFrm.Keys.Bar(u"bbMain"_s).SetTopmost();
     });
     keys.HandleClick(u"btCancelPresetClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
     keys.HandleClick(u"btSaveSetupClick"_s, [&main, filter](auto*) {
-        const QString name = main.FileKinds.AskFile(TFileKind::State, filter, true);
-        if (!name.isEmpty()) main.StateFiles.WriteState(name);
+        const QString name = AskFile(main.Program.FileKinds, TFileKind::State, filter, true);
+        if (!name.isEmpty()) main.Program.StateFiles.WriteState(name);
     });
     keys.HandleClick(u"btRecallSetupClick"_s, [&main, filter](auto*) {
-        const QString name = main.FileKinds.AskFile(TFileKind::State, filter, false);
-        if (!name.isEmpty()) main.StateFiles.ReadState(name);
+        const QString name = AskFile(main.Program.FileKinds, TFileKind::State, filter, false);
+        if (!name.isEmpty()) main.Program.StateFiles.ReadState(name);
     });
     HandleChoice(keys, u"btSaveTypeSelectClick"_s,
-                 [&main](int tag) { main.StateFiles.SetSaveType(static_cast<TSaveType>(tag)); });
-    keys.HandleClick(u"btAutoSaveClick"_s, [&main](auto*) {
-        main.Instrument.Device.AutoSave = !main.Instrument.Device.AutoSave;
-        main.KeyRefresh.UpdateSystemKeys();
-    });
+                 [&main](int tag) { main.Program.StateFiles.SetSaveType(static_cast<TSaveType>(tag)); });
+    keys.HandleClick(u"btAutoSaveClick"_s,
+                     [&main](auto*) { main.Instrument.Device.SetAutoSave(!main.Instrument.Device.AutoSave()); });
 }
 
 void AddSetupKeys(TMainModule& main) {
@@ -93,39 +79,35 @@ void AddSetupKeys(TMainModule& main) {
     keys.HandleClick(u"btStandbyClick"_s, [&](auto*) { StartTask(scanner.SetStandby(!scanner.GetStandby())); });
     HandleValue(
         keys, u"btAnalyzerSerial"_s, [&] { return device.AnalyzerSerial(); },
-        [&](double x) {
-            device.SetAnalyzerSerial(ToUInt32(x));
-            main.KeyRefresh.UpdateSystemKeys();
-        });
+        [&](double x) { device.SetAnalyzerSerial(ToUInt32(x)); });
     HandleChoice(keys, u"btAutoDetectClick"_s, [&main](int tag) { ChooseModel(main, tag); });
     HandleChoice(keys, u"btLang1Click"_s, [&main](int tag) { ChooseLanguage(main, tag); });
-    keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) {
-        if (device.DemoMode() || !device.DemoLocked())
-            Restart(main, [&device] { device.SetDemoMode(!device.DemoMode()); });
-    });
-    keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.ProgramRun.ExitProgram(); });
+    keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) { SetDemo(main.Program, !device.DemoMode()); });
+    keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.Program.ProgramRun.ExitProgram(); });
     keys.HandleClick(u"btExitCancelClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
 }
 
 void AddRemoteKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     keys.HandleClick(u"btRemoteState1Click"_s, [&main](auto*) { main.MainFrm.SetRemoteState(TRemoteState::Local); });
-    keys.HandleClick(u"btSocketClick"_s, [&main](auto*) {
-        if (main.RemoteServer) main.RemoteServer->SetEnabled(!main.RemoteServer->Enabled());
-    });
+    // There is none in a program without a remote door.
+    TRemoteServer* const server = main.Program.RemoteServer;
+    keys.HandleClick(u"btSocketClick"_s, [server](auto*) { server->SetEnabled(!server->Enabled()); });
     HandleValue(
-        keys, u"btPort"_s, [&main] { return main.RemoteServer ? main.RemoteServer->SocketPort() : 0; },
-        [&main](double x) {
-            if (main.RemoteServer) main.RemoteServer->SetSocketPort(static_cast<uint16_t>(Limit(ToInt(x), 1, 65535)));
-        });
-    main.KeyRefresh.UpdateGpibKeys.Set([&main, &keys] {
+        keys, u"btPort"_s, [server] { return server->SocketPort(); },
+        [server](double x) { server->SetSocketPort(static_cast<uint16_t>(Limit(ToInt(x), 1, 65535))); });
+    const auto update = [server, &keys] {
         const TKeyWriter show(keys);
-        const TRemoteServer* const server = main.RemoteServer;
         show.Enable(u"btSocket"_s, server);
-        show.OnOff(u"btSocket"_s, server && server->Enabled());
         show.Enable(u"btPort"_s, server && !server->Enabled());
-        show.Text(u"btPort"_s, server ? QString::number(server->SocketPort()) : QString());
-    });
+        if (!server) return;
+        show.OnOff(u"btSocket"_s, server->Enabled());
+        show.Text(u"btPort"_s, QString::number(server->SocketPort()));
+    };
+    if (server)
+        main.KeyRefresh.Follow(update, server->OnChange);
+    else
+        main.KeyRefresh.Follow(update);
 }
 
 void AddReferenceKeys(TMainModule& main) {
@@ -143,12 +125,15 @@ void AddReferenceKeys(TMainModule& main) {
                                    HertzText(present));
             SetReferenceFrequency(module, hz);
         });
-    main.KeyRefresh.OnSynthZM4800Change.Set([=, &keys, &module] {
-        const TKeyWriter show(keys);
-        show.OnOff(u"btRefOffset"_s, isCorrected());
-        show.OnOff(u"btRefOffsetOn"_s, isCorrected());
-        show.Text(u"btReferenceValue"_s, FormatPlain(ReferenceFrequency(module), 1) + u' ' + TranslateText(u"Hz"_s));
-    });
+    main.KeyRefresh.Follow(
+        [=, &keys, &module] {
+            const TKeyWriter show(keys);
+            show.OnOff(u"btRefOffset"_s, isCorrected());
+            show.OnOff(u"btRefOffsetOn"_s, isCorrected());
+            show.Text(u"btReferenceValue"_s,
+                      FormatPlain(ReferenceFrequency(module), 1) + u' ' + TranslateText(u"Hz"_s));
+        },
+        main.Instrument.SyntZM4800.OnChange);
 }
 
 }  // namespace
@@ -167,17 +152,18 @@ void AddSystemKeys(TMainModule& main) {
         show.OnOff(u"btOverloadDetectEnable"_s, scanner.OverloadDetect());
         show.OnOff(u"btStandby"_s, scanner.GetStandby());
     });
-    main.KeyRefresh.UpdateSystemKeys.Set([&] {
-        main.MainFrm.UpdateCaption();  // tells of the demo mode and the wanted analyzer too
-        const TKeyWriter show(keys);
-        const TDevice& device = main.Instrument.Device;
-        show.OnOff(u"btAutoSave"_s, device.AutoSave);
-        show.Choice(main.StateFiles.SaveType(), {u"bbSaveType"_s});
-        show.Choice(device.AutoDetect() ? AutodetectTag : device.ModelFamily(), {u"bbAutodetect"_s});
-        show.Text(u"btAnalyzerSerial"_s,
-                  device.AnalyzerSerial() ? device.AnalyzerSerialText() : TranslateText(u"Autodetect"_s));
-        show.OnOff(u"btDemoMode"_s, device.DemoMode());
-        show.Choice(main.LangModule.IsBuiltIn() ? DefaultLanguageTag : main.LangModule.ActiveLanguage(),
-                    {u"bbLanguage"_s});
-    });
+    main.KeyRefresh.Follow(
+        [&] {
+            const TKeyWriter show(keys);
+            const TDevice& device = main.Instrument.Device;
+            show.OnOff(u"btAutoSave"_s, device.AutoSave());
+            show.Choice(main.Program.StateFiles.SaveType(), {u"bbSaveType"_s});
+            show.Choice(device.AutoDetect() ? AutodetectTag : device.ModelFamily(), {u"bbAutodetect"_s});
+            show.Text(u"btAnalyzerSerial"_s,
+                      device.AnalyzerSerial() ? device.AnalyzerSerialText() : TranslateText(u"Autodetect"_s));
+            show.OnOff(u"btDemoMode"_s, device.DemoMode());
+            show.Choice(main.LangModule.IsBuiltIn() ? DefaultLanguageTag : main.LangModule.ActiveLanguage(),
+                        {u"bbLanguage"_s});
+        },
+        main.Instrument.Device.OnChange, main.Program.StateFiles.OnChange);
 }

@@ -22,7 +22,7 @@ struct Frame : testing::Test {
         RunTask(Model.Instrument.SyntZM4800.BuildTables());
         Scanner.Connect();
         EXPECT_TRUE(WaitUntil([&] { return Scanner.Ready(); }));
-        Model.Module.Switches.UserCorrectionDisabled = true;
+        Model.Module.Switches.UserCorrectionDisabled.Set(true);
     }
     ~Frame() override {
         Scanner.CloseLink();

@@ -4,6 +4,8 @@
 #include <QStringList>
 #include <array>
 
+class TFastIni;
+
 enum class TFileKind : int {
     S1P,
     CSV,
@@ -20,8 +22,7 @@ enum class TFileKind : int {
     FixtureSim
 };
 
-// Where the user keeps each kind of file, and the dialogs that ask for one. The folders chosen last are kept in
-// System/Setup.dat.
+// Where the user keeps each kind of file, and how such a file is named.
 class TFileKinds {
 public:
     // The folder in which a dialog opens: the one chosen last while it exists, else the kind's own in the data folder.
@@ -32,9 +33,9 @@ public:
     // ".cfg"
     static QString GetKindExtension(TFileKind kind);
 
-    void LoadSavedPaths();
-    // Throws TFileError.
-    void SaveSavedPaths() const;
+    // The folders chosen last.
+    void LoadSettings(const TFastIni& settings);
+    void SaveSettings(TFastIni& settings) const;
 
     // The names of the files in the folder that match the mask, such as "*.png", sorted. Makes the folder.
     static QStringList ListFiles(const QString& folder, const QString& mask);
@@ -43,10 +44,6 @@ public:
     // added unless one of the dialog's filters stands there already. "BPF 2.4GHz" has none. `chosen` is the filter in
     // force; "All files" takes any extension.
     static QString NameToSave(TFileKind kind, const QString& name, const QString& filter, const QString& chosen);
-
-    // Asks the user for a file of this kind and remembers its folder; empty when cancelled or without a window.
-    // `filter` is that of QFileDialog: "Config files (*.cfg);;All files (*.*)".
-    QString AskFile(TFileKind kind, const QString& filter, bool save);
 
 private:
     std::array<QString, 13> FKindFolders;  // empty: the kind's own

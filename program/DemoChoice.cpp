@@ -1,14 +1,12 @@
-#include "ui/DemoChoice.h"
+#include "program/DemoChoice.h"
 
-#include <QFile>
 #include <optional>
 
-#include "foundation/FastIni.h"
-#include "foundation/Files.h"
+#include "foundation/Settings.h"
 #include "foundation/Waits.h"
 #include "instrument/Discovery.h"
 #include "instrument/Instrument.h"
-#include "ui/MainModule.h"
+#include "program/Program.h"
 
 namespace {
 
@@ -22,12 +20,12 @@ QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
 
 }  // namespace
 
-void TDemoChoice::Load() {
-    FAutomatic = !QFile::exists(SettingsFile()) || TFastIni(SettingsFile()).ReadBool(Section, AutomaticKey, false);
-}
+TDemoChoice::TDemoChoice(TProgram& program)
+    : FProgram(program),
+      FAutomatic(program.Settings.IsNew() || program.Settings.ReadBool(Section, AutomaticKey, false)) {}
 
 QCoro::Task<bool> TDemoChoice::Decide() {
-    const TDevice& device = FMain.Instrument.Device;
+    const TDevice& device = FProgram.Instrument.Device;
     const bool chosen =
         device.DemoMode() || device.DemoLocked() || device.RemoteUSBEnable() || device.AnalyzerSerial() != 0;
     FAutomatic = FAutomatic && !chosen;
@@ -35,7 +33,7 @@ QCoro::Task<bool> TDemoChoice::Decide() {
     const std::optional<int> model = co_await AttachedModel(TWantedAnalyzer(device));
     FAutomatic = !model;
     if (model) co_return false;
-    FMain.Instrument.Device.SetDemoMode(true);
+    FProgram.Instrument.Device.SetDemoMode(true);
     FChosen = true;
     FWatch = WatchUsb({}, [this](TUsbChange change) {
         if (change == TUsbChange::Arrived) StartTask(DeviceArrived());
@@ -44,23 +42,21 @@ QCoro::Task<bool> TDemoChoice::Decide() {
 }
 
 QCoro::Task<> TDemoChoice::DeviceArrived() {
-    const std::optional<int> model = co_await AttachedModel(TWantedAnalyzer(FMain.Instrument.Device));
+    const std::optional<int> model = co_await AttachedModel(TWantedAnalyzer(FProgram.Instrument.Device));
     if (!model || !FAutomatic) co_return;
     FAutomatic = false;
     FWatch.reset();
-    FMain.Instrument.Device.SetDemoMode(false);
-    FMain.Instrument.Device.SetModelIndex(*model);
-    FMain.ProgramRun.OnNewHardware();
+    FProgram.Instrument.Device.SetDemoMode(false);
+    FProgram.Instrument.Device.SetModelIndex(*model);
+    FProgram.ProgramRun.OnNewHardware();
 }
 
-void TDemoChoice::Save() {
-    TDevice& device = FMain.Instrument.Device;
+void TDemoChoice::SaveSettings(TFastIni& settings) {
+    TDevice& device = FProgram.Instrument.Device;
     // The user has switched it off meanwhile.
     if (FChosen && !device.DemoMode()) FAutomatic = false;
     if (FAutomatic) device.SetDemoMode(false);
-    TFastIni ini(SettingsFile());
-    ini.EraseSection(Section);
-    // Always: an empty file is deleted, and the next start would count as the first again.
-    ini.WriteBool(Section, AutomaticKey, FAutomatic);
-    ini.UpdateFile();
+    settings.EraseSection(Section);
+    // Always: an empty file is not written, and the next start would be a first one again.
+    settings.WriteBool(Section, AutomaticKey, FAutomatic);
 }

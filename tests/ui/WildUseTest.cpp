@@ -6,7 +6,7 @@
 #include <QtTest>
 #include <random>
 
-#include "commands/Program.h"
+#include "commands/StatusTree.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/VxlButtonBar.h"
 #include "scpi/Gpib.h"
@@ -134,8 +134,8 @@ int Setting(const char* name, int otherwise) {
 
 TEST(WildUse, LeavesTheProgramInOrder) {
     TRunningProgram program;
-    TProgram remote(program.Main);
-    TGPIB gpib(remote);
+    TStatusTree status(program.Channels);
+    TGPIB gpib(program.Program, status);
     gpib.SetSocketPort(FreePort());
     gpib.SetEnabled(true);
     TClient client(gpib.SocketPort());

@@ -4,7 +4,10 @@
 
 #include "foundation/Event.h"
 
-// The SCPI server as the main window sees it.
+class TFastIni;
+class TSettings;
+
+// The SCPI server as the rest of the program sees it.
 class TRemoteServer {
 public:
     virtual ~TRemoteServer() = default;
@@ -16,8 +19,9 @@ public:
     // Ignored while the server is on.
     virtual void SetSocketPort(uint16_t port) = 0;
 
-    virtual void LoadSettings() = 0;
-    virtual void SaveSettings() = 0;
+    // The command line comes before the settings.
+    virtual void LoadSettings(const TSettings& settings) = 0;
+    virtual void SaveSettings(TFastIni& settings) = 0;
     // Frees the port for the program that is started in place of this one. What is saved later stays as it was.
     virtual void Suspend() = 0;
 

@@ -1,7 +1,8 @@
 #include <QFile>
 
 #include "foundation/Errors.h"
-#include "tests/ui/Program.h"
+#include "foundation/FastIni.h"
+#include "tests/program/Program.h"
 
 using namespace Qt::StringLiterals;
 
@@ -14,8 +15,8 @@ void WriteFile(const QString& name, const QByteArray& text) {
 }  // namespace
 
 TEST(StateFiles, KeepTheWholeInstrument) {
-    TRunningProgram program;
-    TStateFiles& files = program.Main.StateFiles;
+    TMeasuringProgram program;
+    TStateFiles& files = program.Program.StateFiles;
     TScanner& scanner = program.Module.Scanner;
     program.Channels.SetChannelLayout(5);
     program.Channels.SetActiveChannel(3);
@@ -23,8 +24,8 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     TMeasureList& traces = program.Channels.ActiveTraceList();
     traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::SMIT);
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus);
-    program.Main.ViewProperties.Flags.FixedGrid = true;
-    program.Module.Switches.UserCorrectionDisabled = true;
+    program.Program.ViewProperties.SetFixedGrid(true);
+    program.Module.Switches.UserCorrectionDisabled.Set(true);
     files.SetSaveType(TSaveType::State);
     files.WriteState(u"setup"_s);
     EXPECT_TRUE(QFile::exists(DataFolder(u"State") + u"setup.cfg"_s));
@@ -34,7 +35,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_EQ(program.Range.PointCount(), 201);
     EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Int);
     EXPECT_EQ(files.SaveType(), TSaveType::Cal);
-    EXPECT_FALSE(program.Main.ViewProperties.Flags.FixedGrid || program.Module.Switches.UserCorrectionDisabled);
+    EXPECT_FALSE(program.Program.ViewProperties.Flags().FixedGrid || program.Module.Switches.UserCorrectionDisabled);
 
     // From the other system, where names are written like this.
     files.ReadState(u"State\\SETUP"_s);
@@ -45,13 +46,13 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_EQ(traces.Active().Settings().TraceFormat, TTraceFormat::SMIT);
     EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Bus);
     EXPECT_EQ(files.SaveType(), TSaveType::State);
-    EXPECT_TRUE(program.Main.ViewProperties.Flags.FixedGrid && program.Module.Switches.UserCorrectionDisabled);
+    EXPECT_TRUE(program.Program.ViewProperties.Flags().FixedGrid && program.Module.Switches.UserCorrectionDisabled);
 }
 
 TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
-    TRunningProgram program;
+    TMeasuringProgram program;
     TScanner& scanner = program.Module.Scanner;
-    program.Main.StateFiles.ReadState(u"no such file"_s);
+    program.Program.StateFiles.ReadState(u"no such file"_s);
     const TMeasurement& trace = program.Channels.ActiveTrace();
     const uint64_t before = trace.SweepRevision();
     EXPECT_TRUE(WaitUntil([&] { return trace.SweepRevision() > before; }));
@@ -59,32 +60,31 @@ TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
 }
 
 TEST(StateFiles, ValuesThatNobodyCanSetAreMadeValid) {
-    TRunningProgram program;
+    TMeasuringProgram program;
     WriteFile(u"wild.cfg"_s,
               "[Network analyzer]\r\nChannelLayout=77\r\nChannelCount=-5\r\nActiveViewIndex=1000\r\nSaveType=9\r\n"
               "RefCorrection=1e300\r\nSystemZ0=nan\r\n[ScannerModule]\r\nTriggerMode=44\r\n[RangeView0]\r\n"
               "Divisions=0\r\nActiveSubView=99\r\nCountMeasurement=2000000000\r\nVVMValuesCount=2000000000\r\n");
-    program.Main.StateFiles.ReadState(u"wild"_s);
+    program.Program.StateFiles.ReadState(u"wild"_s);
     const TChannels& channels = program.Channels;
     EXPECT_EQ(channels.ChannelCount(), 9);
     EXPECT_EQ(channels.ActiveViewIndex(), 8);
     EXPECT_GT(program.View.Settings().Divisions, 0);
     EXPECT_LE(program.View.TraceList().Count(), 8);
     EXPECT_GT(program.Kits.SystemZ0(), 0);
-    program.Window.grab();
 }
 
 TEST(StateFiles, AFileThatIsNoStateChangesNothing) {
-    TRunningProgram program;
+    TMeasuringProgram program;
     program.Range.SetPoints(77);
     WriteFile(u"photo.cfg"_s, "\x89PNG\r\n\x1a\n and much more");
-    EXPECT_THROW(program.Main.StateFiles.ReadState(u"photo"_s), TFileError);
+    EXPECT_THROW(program.Program.StateFiles.ReadState(u"photo"_s), TFileError);
     EXPECT_EQ(program.Range.PointCount(), 77);
 }
 
 TEST(StateFiles, ClientsNameTheSaveTypeByItsBeginning) {
-    TRunningProgram program;
-    TStateFiles& files = program.Main.StateFiles;
+    TMeasuringProgram program;
+    TStateFiles& files = program.Program.StateFiles;
     for (const auto& [text, type] : {std::pair(u"cdst"_s, TSaveType::All),
                                      {u"Dst2"_s, TSaveType::Trace},
                                      {u"State"_s, TSaveType::State},
@@ -106,10 +106,11 @@ TEST(FileKinds, RememberTheFolderChosenLast) {
     kinds.SetKindFolder(TFileKind::Image, chosen);
     kinds.SetKindFolder(TFileKind::Image, chosen + u"missing/"_s);
     kinds.SetKindFolder(TFileKind::Image, own);
-    kinds.SaveSavedPaths();
+    TFastIni settings;
+    kinds.SaveSettings(settings);
 
     TFileKinds later;
-    later.LoadSavedPaths();
+    later.LoadSettings(settings);
     EXPECT_EQ(later.GetKindFolder(TFileKind::Image), chosen);
     EXPECT_EQ(later.GetKindFolder(TFileKind::CSV), DataFolder(u"CSV"));
     QDir(chosen).removeRecursively();

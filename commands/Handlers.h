@@ -4,36 +4,36 @@
 #include <span>
 #include <type_traits>
 
+#include "commands/RemoteCall.h"
 #include "commands/Select.h"
-#include "scpi/Session.h"
 
-// Handlers of commands, made of functions of the model:
+// Handlers of remote commands, made of functions of the model, for both remote doors:
 //
 //     {"CALCulate#[:SELected]:SMOothing[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetSmoothing>},
 //
-// The function gets the object that the header names. What it takes besides is the parameter of the command, what it
-// returns is the answer; the next command waits for the end of a task. Words arrive as an enumeration in their order,
-// or as the text of their short form.
+// The function gets the object that the name of the command tells. What it takes besides is the parameter of the
+// command, what it returns is the answer; a command lasts as long as the task that it returns. Words arrive as an
+// enumeration in their order, or as the text of their short form.
 
-struct TMainModule;
+struct TProgram;
 
-// The objects that the numbers in a header name. They throw the errors of commands/Select.h.
-TRangeView& ChannelOf(TDeviceFunctions& session);
-TMeasurement& ActiveTraceOf(TDeviceFunctions& session);
-TMeasurement& TraceOf(TDeviceFunctions& session);
-TRange& RangeOf(TDeviceFunctions& session);
-// The trace that the first number in the header names, in the channel that this client worked with last.
-TMeasurement& TraceOfLastChannel(TDeviceFunctions& session);
+// The objects that the numbers in a name stand for. They throw the errors of commands/Select.h.
+TRangeView& ChannelOf(TRemoteCall& call);
+TMeasurement& ActiveTraceOf(TRemoteCall& call);
+TMeasurement& TraceOf(TRemoteCall& call);
+TRange& RangeOf(TRemoteCall& call);
+// The trace that the first number in the name stands for, in the channel that this client worked with last.
+TMeasurement& TraceOfLastChannel(TRemoteCall& call);
 // A port of a channel, as the model counts them.
 struct TRangePort {
     TRange& Range;
     int Port;
 };
-TRangePort PortOf(TDeviceFunctions& session);
-// What there is one of, whatever the header says.
-TMainModule& ProgramOf(TDeviceFunctions& session);
-TScanner& ScannerOf(TDeviceFunctions& session);
-TCalKitsModule& KitsOf(TDeviceFunctions& session);
+TRangePort PortOf(TRemoteCall& call);
+// What there is one of, whatever the name says.
+TProgram& ProgramOf(TRemoteCall& call);
+TScanner& ScannerOf(TRemoteCall& call);
+TCalKitsModule& KitsOf(TRemoteCall& call);
 
 // An answer that is sent as text even to clients that want their data binary.
 template <class T>
@@ -65,69 +65,69 @@ template <class F>
 auto ValueOf(F lambda) -> decltype(ValueOf(+lambda));
 
 template <class T>
-T Parameter(const TDeviceFunctions& session) {
+T Parameter(const TRemoteCall& call) {
     if constexpr (std::is_same_v<T, bool>)
-        return session.ParamBool();
+        return call.ParamBool();
     else if constexpr (std::is_same_v<T, int>)
-        return session.ParamInteger();
+        return call.ParamInteger();
     else if constexpr (std::is_same_v<T, uint32_t>)
-        return session.ParamUnsigned();
+        return call.ParamUnsigned();
     else if constexpr (std::is_same_v<T, double>)
-        return session.ParamLevel();
+        return call.ParamLevel();
     else if constexpr (std::is_enum_v<T>)
-        return static_cast<T>(session.ParamWordIndex());
+        return static_cast<T>(call.ParamWordIndex());
     else if constexpr (std::is_same_v<T, QString>)
-        return session.ParamText();
+        return call.ParamText();
     else
-        return session.ParamNumberList();
+        return call.ParamNumberList();
 }
 
 template <class T>
-void Answer(TDeviceFunctions& session, const T& value) {
+void Answer(TRemoteCall& call, const T& value) {
     if constexpr (std::is_same_v<T, bool>)
-        session.WriteBoolAnswer(value);
+        call.WriteBoolAnswer(value);
     else if constexpr (std::is_same_v<T, int>)
-        session.WriteIntegerAnswer(value);
+        call.WriteIntegerAnswer(value);
     else if constexpr (std::is_same_v<T, double>)
-        session.WriteRealAnswer(value);
+        call.WriteRealAnswer(value);
     else if constexpr (std::is_same_v<T, QString>)
-        session.WriteAnswerText(value);
+        call.WriteAnswerText(value);
     else if constexpr (std::is_convertible_v<const T&, std::span<const int>>)
-        session.WriteIntegersAnswer(value);
+        call.WriteIntegersAnswer(value);
     else if constexpr (requires { value.Numbers; })
-        session.WriteArrayAnswer(value.Numbers, false);
+        call.WriteArrayAnswer(value.Numbers, false);
     else
-        session.WriteArrayAnswer(value);
+        call.WriteArrayAnswer(value);
 }
 
 template <auto F, class... A>
-void Call(TDeviceFunctions& session, A&&... arguments) {
+void Call(TRemoteCall& call, A&&... arguments) {
     using R = std::invoke_result_t<decltype(F), A...>;
     if constexpr (std::is_void_v<R>)
         std::invoke(F, std::forward<A>(arguments)...);
     else if constexpr (std::is_same_v<R, QCoro::Task<>>)
-        session.Await(std::invoke(F, std::forward<A>(arguments)...));
+        call.Await(std::invoke(F, std::forward<A>(arguments)...));
     else
-        Answer(session, std::invoke(F, std::forward<A>(arguments)...));
+        Answer(call, std::invoke(F, std::forward<A>(arguments)...));
 }
 
 template <auto F, class O>
-void Run(TDeviceFunctions& session, O (*find)(TDeviceFunctions&)) {
+void Run(TRemoteCall& call, O (*find)(TRemoteCall&)) {
     if constexpr (std::is_invocable_v<decltype(F), O>) {
-        Call<F>(session, find(session));
+        Call<F>(call, find(call));
     } else {
-        // A wrong parameter is an error before a wrong number in the header.
-        const auto value = Parameter<decltype(ValueOf(F))>(session);
-        Call<F>(session, find(session), value);
+        // A wrong parameter is an error before a wrong number in the name.
+        const auto value = Parameter<decltype(ValueOf(F))>(call);
+        Call<F>(call, find(call), value);
     }
 }
 
 }  // namespace Handlers
 
-// `Find` makes of the header the object that the function gets.
+// `Find` makes of the name the object that the function gets.
 template <auto Find, auto F>
-void Of(TDeviceFunctions& session) {
-    Handlers::Run<F>(session, Find);
+void Of(TRemoteCall& call) {
+    Handlers::Run<F>(call, Find);
 }
 template <auto F>
 constexpr auto OfChannel = Of<ChannelOf, F>;
@@ -154,4 +154,4 @@ constexpr auto GetMHz = OfRange<GetIn<F, MHz>>;
 // Accepted, and then nothing but the channel is looked at.
 constexpr auto CheckChannel = OfChannel<[](TRangeView&) {}>;
 // Known, but nothing that the instrument can do: "Execution error" every time.
-[[noreturn]] void Refuse(TDeviceFunctions& session);
+[[noreturn]] void Refuse(TRemoteCall& call);

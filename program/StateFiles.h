@@ -7,13 +7,13 @@
 #include "traces/TraceTypes.h"
 
 class TFastIni;
-struct TMainModule;
+struct TProgram;
 
 // The whole instrument's state in a file: channels, calibrations, trigger, and what else a user sets up. A file holds
 // what differs from the preset state. A bare name lies in the folder State; ".cfg" is added when there is no extension.
 class TStateFiles {
 public:
-    explicit TStateFiles(TMainModule& main) noexcept : FMain(main) {}
+    explicit TStateFiles(TProgram& program) noexcept : FProgram(program) {}
 
     // Throws TFileError; the old file is whole then.
     void WriteState(const QString& name);
@@ -31,11 +31,11 @@ public:
     QString GetSaveTypeText() const;
     void SetSaveTypeText(const QString& text);
 
-    TEvent<> OnChange;  // the save type
+    TEvent<> OnChange;  // the save type, or the whole state
 
 private:
     void Apply(TFastIni& ini);
 
-    TMainModule& FMain;
+    TProgram& FProgram;
     TSaveType FSaveType = TSaveType::Cal;
 };

@@ -1,19 +1,11 @@
-#include "ui/FileKinds.h"
+#include "program/FileKinds.h"
 
-#include <QApplication>
 #include <QDir>
-#include <QFileDialog>
-#include <QFileIconProvider>
 #include <QFileInfo>
-#include <QHeaderView>
 #include <QRegularExpression>
-#include <QTreeView>
 
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
-#include "foundation/StartOptions.h"
-#include "foundation/Translate.h"
-#include "ui/MessageBoxes.h"
 
 namespace {
 
@@ -47,18 +39,6 @@ QString WithSlash(const QString& folder) {
     return folder.endsWith(u'/') ? folder : folder + u'/';
 }
 
-// Tells files by their names. The usual way is to read from each of them, which holds up the analyzer and its remote
-// clients in a slow folder, and for ever at a file that waits for its writer. Asked by other threads too.
-class TFileIcons : public QFileIconProvider {
-public:
-    using QFileIconProvider::icon;
-    QIcon icon(const QFileInfo& file) const override { return icon(file.isDir() ? Folder : File); }
-    QString type(const QFileInfo& file) const override { return file.isDir() ? FFolder : file.suffix(); }
-
-private:
-    const QString FFolder = TranslateText(QStringLiteral("Folder"));
-};
-
 }  // namespace
 
 QString TFileKinds::GetKindFolder(TFileKind kind) const {
@@ -77,17 +57,14 @@ QString TFileKinds::GetKindExtension(TFileKind kind) {
     return KindDefaults[static_cast<size_t>(kind)].Extension.toString();
 }
 
-void TFileKinds::LoadSavedPaths() {
-    const TFastIni ini(SettingsFile());
-    for (size_t i = 0; i < FKindFolders.size(); ++i) FKindFolders[i] = ini.ReadString(Section, KeyOfKind(i), {});
+void TFileKinds::LoadSettings(const TFastIni& settings) {
+    for (size_t i = 0; i < FKindFolders.size(); ++i) FKindFolders[i] = settings.ReadString(Section, KeyOfKind(i), {});
 }
 
-void TFileKinds::SaveSavedPaths() const {
-    TFastIni ini(SettingsFile());
-    ini.EraseSection(Section);
+void TFileKinds::SaveSettings(TFastIni& settings) const {
+    settings.EraseSection(Section);
     for (size_t i = 0; i < FKindFolders.size(); ++i)
-        IniWriteStringIfNotDefault(ini, Section, KeyOfKind(i), FKindFolders[i], {});
-    ini.UpdateFile();
+        IniWriteStringIfNotDefault(settings, Section, KeyOfKind(i), FKindFolders[i], {});
 }
 
 QStringList TFileKinds::ListFiles(const QString& folder, const QString& mask) {
@@ -101,32 +78,4 @@ QString TFileKinds::NameToSave(TFileKind kind, const QString& name, const QStrin
         if (name.endsWith(ending.next().captured(1), Qt::CaseInsensitive)) return name;
     if (!endings.match(chosen).hasMatch() && !QFileInfo(name).suffix().isEmpty()) return name;
     return name + GetKindExtension(kind);
-}
-
-QString TFileKinds::AskFile(TFileKind kind, const QString& filter, bool save) {
-    if (StartOptions().HiddenMode) return {};
-    const QString folder = GetKindFolder(kind);
-    QDir().mkpath(folder);
-    TFileIcons icons;
-    QFileDialog dialog(QApplication::activeWindow(), {}, folder, filter);
-    dialog.setIconProvider(&icons);
-    if (const auto* const list = dialog.findChild<QTreeView*>()) {  // not in the dialog of a desktop
-        list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
-        list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
-    }
-    dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-    dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
-    dialog.setDefaultSuffix(GetKindExtension(kind).mid(1));
-    while (dialog.exec() == QDialog::Accepted) {
-        const QString typed = dialog.selectedFiles().value(0);
-        const QString name = save ? NameToSave(kind, typed, filter, dialog.selectedNameFilter()) : typed;
-        // The dialog has asked for the typed name only.
-        if (name != typed && QFileInfo::exists(name) &&
-            !AskYesNo(TranslateText(QStringLiteral("Confirm")),
-                      name + u'\n' + TranslateText(QStringLiteral("The file exists already. Replace it?"))))
-            continue;
-        SetKindFolder(kind, QFileInfo(name).path());
-        return name;
-    }
-    return {};
 }

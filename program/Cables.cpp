@@ -1,4 +1,6 @@
-#include "ui/Cables.h"
+#include "program/Cables.h"
+
+#include <algorithm>
 
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
@@ -76,7 +78,10 @@ bool TCables::Read(const TFastIni& ini) {
 void TCables::LoadListFile(const QString& name) {
     const QString path = CompleteFileName(name, DataFolder(u"Cable"), u".cbl");
     const TFastIni ini(path);
-    const bool isList = ini.SectionExists(ListSection) || ini.SectionExists(CableSection(0));
+    // What is built in leaves no keys: a list may hold a single cable that differs.
+    const QStringList sections = ini.ReadSections();
+    const bool isList =
+        std::ranges::any_of(sections, [](const QString& section) { return section.startsWith(u"Cable"); });
     if (!isList || !Read(ini))
         throw TFileError(TranslateText(QStringLiteral("This is not a list of cables:")) + u' ' + path);
     FChanged = true;

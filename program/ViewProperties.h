@@ -3,8 +3,9 @@
 #include <QString>
 #include <functional>
 
-#include "display/ChartLook.h"
+#include "foundation/Colors.h"
 #include "foundation/Event.h"
+#include "program/ChartFlags.h"
 #include "traces/Channels.h"
 
 class TFastIni;
@@ -12,18 +13,18 @@ class TFastIni;
 enum class TSoftKeyShortcut : int { Ctrl, Shift, CtrlShift, Alone };
 
 // The display settings of the program: colours, line widths, fonts, digits and flags, one set for all channels. Kept in
-// the section "ViewProperties" of System/Setup.dat.
+// the section "ViewProperties" of the settings. What charts make of them is a TChartLook.
 //
 // Colour getters tell what is shown: the complement while InverseColor is on. Setters take what is to be stored. Slot i
 // of the trace colours serves trace i of every channel.
 class TViewProperties : public TReadoutDigits {
 public:
-    // Reads the settings. A display that was switched off is on again.
-    TViewProperties();
-
     TEvent<> OnChange;
     std::function<bool()> DrawingAllowed;  // whether the main window is visible; always while empty
-    TChartFlags Flags;
+
+    const TChartFlags& Flags() const noexcept { return FFlags; }
+    void SetDisableFrequencyLabel(bool on) { Assign(FFlags.DisableFrequencyLabel, on); }
+    void SetFixedGrid(bool on) { Assign(FFlags.FixedGrid, on); }
 
     TColor MainColor(int i) const noexcept { return TraceColor(FSettings.MainColor, i); }
     TColor AuxColor(int i) const noexcept { return TraceColor(FSettings.AuxColor, i); }
@@ -31,7 +32,7 @@ public:
     TColor MarkerAuxColor(int i) const noexcept;  // of markers on memories: darker
     TColor LimitColor() const noexcept { return Shown(FSettings.LimitColor); }
     TColor LimitPassColor() const noexcept { return Shown(FSettings.LimitPassColor); }
-    TColor BackgroundColor() const noexcept { return Shown(UndegroundColor); }
+    TColor BackgroundColor() const noexcept { return Shown(FSettings.UndegroundColor); }
     TColor GridColor() const noexcept { return Shown(FSettings.GridColor); }
     TColor XAxisColor() const noexcept { return Shown(FSettings.XAxisColor); }
     TColor FontColor() const noexcept { return Shown(FSettings.FontColor); }
@@ -40,10 +41,10 @@ public:
     void SetMarkerColor(int i, TColor color) { SetTraceColor(FSettings.MarkerColor, i, color); }
     void SetLimitColor(TColor color) { Assign(FSettings.LimitColor, color & 0xFFFFFF); }
     void SetLimitPassColor(TColor color) { Assign(FSettings.LimitPassColor, color & 0xFFFFFF); }
+    void SetBackgroundColor(TColor color) { Assign(FSettings.UndegroundColor, color & 0xFFFFFF); }
     void SetGridColor(TColor color) { Assign(FSettings.GridColor, color & 0xFFFFFF); }
     void SetXAxisColor(TColor color) { Assign(FSettings.XAxisColor, color & 0xFFFFFF); }
     void SetFontColor(TColor color) { Assign(FSettings.FontColor, color & 0xFFFFFF); }
-    TColor UndegroundColor = 0;  // as stored; who writes it sees to the repaint
 
     double DataWidth() const noexcept { return FSettings.DataWidth; }  // pixels, 1..4
     double MemoryWidth() const noexcept { return FSettings.MemoryWidth; }
@@ -90,20 +91,15 @@ public:
         Assign(FSettings.SoftKeyShortcut, static_cast<int>(shortcut));
     }
 
-    // Of the main window, which writes them.
-    int Left = 0, Top = 0, Width = 0, Height = 0;
-
     QString ButtonFontName() const;
-    int ButtonCaptionHeight() const { return 2 * (Look().StampHeight() + 2); }
 
-    TChartLook Look() const;  // of the screen
-    // Of a screenshot: full colours 0, grey scale 1, black and white 2. `inverted`: dark where the screen is light.
-    TChartLook PrintLook(int mode, bool inverted) const;
+    // The place of the main window, which writes it; without a width it stands where it does at first.
+    TWindowBounds Bounds;
 
-    void WriteIni(TFastIni& ini) const;
-    void ReadIni(const TFastIni& ini);  // what is missing there gets its default; fires nothing
+    void SaveSettings(TFastIni& settings) const;
+    // What is missing there gets its default. A display that was switched off is on again. Fires nothing.
+    void LoadSettings(const TFastIni& settings);
     void ResetDefaults();
-    void Save() const;  // throws TFileError
 
 private:
     using TTraceColors = std::array<TColor, 8>;
@@ -113,6 +109,7 @@ private:
         TTraceColors AuxColor{0x5FBF5F, 0x5FBFBF, 0xBF5F5F, 0x5F5FBF, 0xBFBF5F, 0xBF5FBF, 0x5FBF8F, 0x5F8FBF};
         TTraceColors MarkerColor = MainColor;
         TColor LimitColor = 0x6060FF, LimitPassColor = 0x60E060;
+        TColor UndegroundColor = 0;
         TColor GridColor = 0x3F3F3F, XAxisColor = 0x202020, FontColor = 0xE0E0E0;
         double DataWidth = 1, MemoryWidth = 1, GridWidth = 1;
         int FontSize = 10, ButtonFontSize = 10, VVMFontSize = 16;
@@ -138,4 +135,5 @@ private:
     }
 
     TSettings FSettings;
+    TChartFlags FFlags;
 };

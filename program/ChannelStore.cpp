@@ -1,4 +1,4 @@
-#include "ui/ChannelStore.h"
+#include "program/ChannelStore.h"
 
 #include "foundation/FastIni.h"
 #include "traces/RangeView.h"

@@ -1,21 +1,22 @@
-#include "ui/StateFiles.h"
+#include "program/StateFiles.h"
 
 #include <QFileInfo>
 #include <QScopeGuard>
 #include <algorithm>
 #include <array>
+#include <functional>
 
-#include "foundation/Errors.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/Keywords.h"
+#include "foundation/RemoteErrors.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "program/Program.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
-#include "ui/MainModule.h"
 
 namespace {
 
@@ -29,12 +30,6 @@ constexpr TKeyword<TSaveType> SaveTypeNames[] = {{QLatin1StringView("STAT"), TSa
                                                  {QLatin1StringView("DST"), TSaveType::Trace},
                                                  {QLatin1StringView("CDST"), TSaveType::All}};
 
-struct TFlag {
-    QString Key;
-    bool& Value;
-    bool Preset = false;
-};
-
 struct TChoice {
     QString Key;
     int& Value;
@@ -42,27 +37,41 @@ struct TChoice {
 };
 
 // How Touchstone files and pictures are made. The first choice is that of the preset state.
-std::array<TChoice, 5> Choices(TMainModule& main) {
-    TTouchstoneOptions& options = main.TouchstoneOptions;
+std::array<TChoice, 5> Choices(TProgram& program) {
+    TTouchstoneOptions& options = program.TouchstoneOptions;
     return {{{QStringLiteral("TouchType"), options.TouchType, 1},
              {QStringLiteral("TouchUnit"), options.TouchUnit, 3},
              {QStringLiteral("SPort"), options.SPort, 1},
              {QStringLiteral("TouchFormat"), options.TouchFormat, 2},
-             {QStringLiteral("PrintColor"), main.ScreenImages.PrintColor, 2}}};
+             {QStringLiteral("PrintColor"), program.PrintOptions.PrintColor, 2}}};
 }
 
+struct TFlag {
+    QString Key;
+    bool Value;
+    std::function<void(bool on)> Set;
+    bool Preset = false;
+};
+
 // The plain switches of the program.
-std::array<TFlag, 8> Flags(TMainModule& main) {
-    TCorrectionSwitches& switches = main.ScannerModule.Switches;
-    TChartFlags& chart = main.ViewProperties.Flags;
-    return {{{QStringLiteral("DisableFrequencyLabel"), chart.DisableFrequencyLabel},
-             {QStringLiteral("FixedGrid"), chart.FixedGrid},
-             {QStringLiteral("DisableUserCal"), switches.UserCorrectionDisabled},
-             {QStringLiteral("DisableFactoryCal"), switches.SystemCorrectionDisabled},
-             {QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled},
-             {QStringLiteral("TouchTraceTransform"), main.TouchstoneOptions.TouchTraceTransform},
-             {QStringLiteral("PrintInverted"), main.ScreenImages.PrintInverted, true},
-             {QStringLiteral("PrintTime"), main.ScreenImages.PrintTime, true}}};
+std::array<TFlag, 8> Flags(TProgram& program) {
+    const auto field = [](const QString& key, bool& value, bool preset = false) {
+        return TFlag{key, value, [&value](bool on) { value = on; }, preset};
+    };
+    const auto correction = [](const QString& key, TCorrectionSwitch& disabled) {
+        return TFlag{key, disabled, [&disabled](bool on) { disabled.Set(on); }};
+    };
+    TCorrectionSwitches& switches = program.ScannerModule.Switches;
+    TViewProperties& view = program.ViewProperties;
+    return {TFlag{QStringLiteral("DisableFrequencyLabel"), view.Flags().DisableFrequencyLabel,
+                  [&view](bool on) { view.SetDisableFrequencyLabel(on); }},
+            TFlag{QStringLiteral("FixedGrid"), view.Flags().FixedGrid, [&view](bool on) { view.SetFixedGrid(on); }},
+            correction(QStringLiteral("DisableUserCal"), switches.UserCorrectionDisabled),
+            correction(QStringLiteral("DisableFactoryCal"), switches.SystemCorrectionDisabled),
+            correction(QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled),
+            field(QStringLiteral("TouchTraceTransform"), program.TouchstoneOptions.TouchTraceTransform),
+            field(QStringLiteral("PrintInverted"), program.PrintOptions.PrintInverted, true),
+            field(QStringLiteral("PrintTime"), program.PrintOptions.PrintTime, true)};
 }
 
 QString ChannelSection(int i) {
@@ -84,18 +93,19 @@ bool IsState(const TFastIni& ini) {
 void TStateFiles::WriteState(const QString& name) {
     TFastIni ini;
     ini.FileName = FileNameOf(name);
-    FMain.Channels.SaveLayout(ini);
-    for (const TFlag& flag : Flags(FMain)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
-    for (const TChoice& choice : Choices(FMain)) IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
-    FMain.ScannerModule.Scanner.WriteScannerSettings(ini);
+    FProgram.Channels.SaveLayout(ini);
+    for (const TFlag& flag : Flags(FProgram)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
+    for (const TChoice& choice : Choices(FProgram))
+        IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
+    FProgram.ScannerModule.Scanner.WriteScannerSettings(ini);
     IniWriteIntegerIfNotDefault(ini, Section, SaveTypeKey, static_cast<int>(FSaveType),
                                 static_cast<int>(TSaveType::Cal));
-    FMain.CalKitsModule.SaveSettings(ini);
-    const TSyntZM4800& synthesizer = FMain.Instrument.SyntZM4800;
+    FProgram.CalKitsModule.SaveSettings(ini);
+    const TSyntZM4800& synthesizer = FProgram.Instrument.SyntZM4800;
     IniWriteFloatIfNotDefault(ini, Section, CorrectionKey, synthesizer.GetReferenceCorrection(), 0);
     IniWriteBoolIfNotDefault(ini, Section, CorrectionOnKey, synthesizer.Settings().ReferenceCorrectionOn, false);
     for (int i = 0; i < MaxChannelCount; ++i)
-        FMain.Channels.ChannelView(i)->SaveChannelState(ini, ChannelSection(i), FSaveType);
+        FProgram.Channels.ChannelView(i)->SaveChannelState(ini, ChannelSection(i), FSaveType);
     ini.UpdateFile();
 }
 
@@ -107,10 +117,11 @@ bool TStateFiles::ReadState(const QString& name) {
     if (!IsState(ini) && QFileInfo(fileName).size() > byteOrderMark)
         throw TFileError(TranslateText(QStringLiteral("This is not a state file:")) + u' ' + fileName);
 
-    TScanner& scanner = FMain.ScannerModule.Scanner;
-    const bool ready = FMain.InstrumentStatus.InstrumentReady();
+    TScanner& scanner = FProgram.ScannerModule.Scanner;
+    const bool ready = scanner.Ready();
     if (ready) scanner.AbortSweep();
     const auto restart = qScopeGuard([&] {
+        if (ready) scanner.StopSweep();  // some of the settings have started it
         scanner.RebuildScanList();
         if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep(0);
     });
@@ -119,34 +130,27 @@ bool TStateFiles::ReadState(const QString& name) {
 }
 
 void TStateFiles::Apply(TFastIni& ini) {
-    TChannels& channels = FMain.Channels;
+    TChannels& channels = FProgram.Channels;
     channels.LoadLayout(ini);
-    for (const TFlag& flag : Flags(FMain)) flag.Value = ini.ReadBool(Section, flag.Key, flag.Preset);
-    for (const TChoice& choice : Choices(FMain))
+    for (const TFlag& flag : Flags(FProgram)) flag.Set(ini.ReadBool(Section, flag.Key, flag.Preset));
+    for (const TChoice& choice : Choices(FProgram))
         choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, 0), 0, choice.Last);
-    FMain.ScannerModule.Scanner.ReadScannerSettings(ini);
+    FProgram.ScannerModule.Scanner.ReadScannerSettings(ini);
     FSaveType = static_cast<TSaveType>(std::clamp(ini.ReadInteger(Section, SaveTypeKey, 1), 0, 3));
-    FMain.CalKitsModule.LoadSettings(ini);
-    TSyntZM4800& synthesizer = FMain.Instrument.SyntZM4800;
+    FProgram.CalKitsModule.LoadSettings(ini);
+    TSyntZM4800& synthesizer = FProgram.Instrument.SyntZM4800;
     synthesizer.SetReferenceCorrection(ini.ReadFloat(Section, CorrectionKey, 0));
     synthesizer.SetReferenceCorrectionState(ini.ReadBool(Section, CorrectionOnKey, false));
     for (int i = 0; i < MaxChannelCount; ++i)
         channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, false);
     channels.UpdateAllCorrectionStates();
     channels.UpdateAllPowerCorrectionStates();
-
-    TKeyRefresh& refresh = FMain.KeyRefresh;
-    refresh.RequestScannerRefresh();
-    refresh.RequestRangeRefresh();
-    refresh.RequestViewRefresh();
-    refresh.UpdateDisplayKeys();
-    refresh.UpdateSystemKeys();
     OnChange();
 }
 
 QCoro::Task<> TStateFiles::Preset() {
-    FMain.MainFrm.SetRemoteState(TRemoteState::Local);
-    if (FMain.ScannerModule.Scanner.GetStandby()) co_await FMain.ScannerModule.Scanner.SetStandby(false);
+    FProgram.Window->SetRemoteState(TRemoteState::Local);
+    if (FProgram.ScannerModule.Scanner.GetStandby()) co_await FProgram.ScannerModule.Scanner.SetStandby(false);
     ReadState({});
 }
 
@@ -161,5 +165,5 @@ QString TStateFiles::GetSaveTypeText() const {
 }
 
 void TStateFiles::SetSaveTypeText(const QString& text) {
-    SetSaveType(ParseKeyword(SaveTypeNames, text, 205, QStringLiteral("Invalid save type specifier")));
+    SetSaveType(ParseKeyword(SaveTypeNames, text, RemoteErrors::SaveType));
 }

@@ -1,0 +1,27 @@
+#include "program/Program.h"
+
+#include "calibration/procedures/Procedures.h"
+#include "foundation/Settings.h"
+#include "instrument/Instrument.h"
+#include "model/CalKits.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+
+TProgram::TProgram(TSettings& settings, TProcedures& procedures)
+    : Settings(settings),
+      Instrument(procedures.Channels.ScannerModule.Instrument),
+      CalKitsModule(procedures.Channels.ScannerModule.CalKitsModule),
+      ScannerModule(procedures.Channels.ScannerModule),
+      Channels(procedures.Channels),
+      Procedures(procedures),
+      Window(&NoProgramWindow()),
+      StateFiles(*this),
+      ProgramRun(*this) {
+    ViewProperties.LoadSettings(settings);
+    FileKinds.LoadSettings(settings);
+    Channels.ReadoutDigits = &ViewProperties;
+}
+
+TProgram::~TProgram() {
+    Channels.ReadoutDigits = nullptr;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QCoroTask>
+#include <functional>
+
+#include "foundation/Event.h"
+#include "program/DemoChoice.h"
+
+struct TProgram;
+
+// The life of the program: its start, its end, and the new start for other settings or other hardware.
+//
+//     program.ProgramRun.Start();            // once the window stands; the rest follows in the event loop
+//     QApplication::exec();
+//     program.ProgramRun.FinalizeProgram();  // before any of the sets goes
+class TProgramRun {
+public:
+    explicit TProgramRun(TProgram& program) : FProgram(program), FDemo(program) {}
+
+    // Loads the state that was kept, opens the door to remote clients, and connects to the analyzer.
+    void Start();
+
+    // Ends the event loop, and with it every dialog that is open. From anywhere: window, keys, signals, remote clients.
+    void ExitProgram();
+
+    // Ends all waits, saves the settings and the state, and closes the link. Each step has its own guard. Once in a
+    // run; may come at any time, also before or in the middle of the start.
+    void FinalizeProgram();
+
+    // Starts the program anew after a setting that counts from the next start on: `change` makes it. Throws TFileError,
+    // and changes nothing, when the new program cannot be started.
+    void RestartProgramFor(const std::function<void()>& change);
+
+    // An analyzer was found that the program is not set up for.
+    void OnNewHardware();
+
+private:
+    QCoro::Task<> Connect();
+    void LoadServer();
+    void RestartForHardware();
+
+    TProgram& FProgram;
+    TDemoChoice FDemo;
+    TListener FNewHardware;
+    bool FServerLoaded = false;
+    bool FStateLoaded = false;  // what is set up now is worth keeping
+    bool FFinalized = false;
+};

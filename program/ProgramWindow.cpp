@@ -1,0 +1,13 @@
+#include "program/ProgramWindow.h"
+
+#include "foundation/Errors.h"
+#include "foundation/Translate.h"
+
+void TProgramWindow::SaveScreenImage(const QString& name) {
+    throw TFileError(TranslateText(QStringLiteral("There is no picture for")) + u' ' + name);
+}
+
+TProgramWindow& NoProgramWindow() noexcept {
+    static TProgramWindow none;
+    return none;
+}

@@ -1,0 +1,58 @@
+#include "ui/FileDialogs.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFileDialog>
+#include <QFileIconProvider>
+#include <QFileInfo>
+#include <QHeaderView>
+#include <QTreeView>
+
+#include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
+#include "program/FileKinds.h"
+#include "ui/MessageBoxes.h"
+
+namespace {
+
+// Tells files by their names. The usual way is to read from each of them, which holds up the analyzer and its remote
+// clients in a slow folder, and for ever at a file that waits for its writer. Asked by other threads too.
+class TFileIcons : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    QIcon icon(const QFileInfo& file) const override { return icon(file.isDir() ? Folder : File); }
+    QString type(const QFileInfo& file) const override { return file.isDir() ? FFolder : file.suffix(); }
+
+private:
+    const QString FFolder = TranslateText(QStringLiteral("Folder"));
+};
+
+}  // namespace
+
+QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool save) {
+    if (StartOptions().HiddenMode) return {};
+    const QString folder = kinds.GetKindFolder(kind);
+    QDir().mkpath(folder);
+    TFileIcons icons;
+    QFileDialog dialog(QApplication::activeWindow(), {}, folder, filter);
+    dialog.setIconProvider(&icons);
+    if (const auto* const list = dialog.findChild<QTreeView*>()) {  // not in the dialog of a desktop
+        list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+    }
+    dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+    dialog.setDefaultSuffix(TFileKinds::GetKindExtension(kind).mid(1));
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString typed = dialog.selectedFiles().value(0);
+        const QString name = save ? TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter()) : typed;
+        // The dialog has asked for the typed name only.
+        if (name != typed && QFileInfo::exists(name) &&
+            !AskYesNo(TranslateText(QStringLiteral("Confirm")),
+                      name + u'\n' + TranslateText(QStringLiteral("The file exists already. Replace it?"))))
+            continue;
+        kinds.SetKindFolder(kind, QFileInfo(name).path());
+        return name;
+    }
+    return {};
+}
