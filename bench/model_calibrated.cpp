@@ -1,8 +1,7 @@
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
-#include <fstream>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "instrument/Instrument.h"
@@ -16,46 +15,43 @@ namespace {
 constexpr int Channels = 9;
 constexpr int Points = 200'001;
 
-double ResidentMegabytes() {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with("VmRSS:")) return std::stod(line.substr(6)) / 1024;
-    return 0;
+double UsedMegabytes() {
+    const auto heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd) / (1 << 20);
 }
 
-// A calibration of two ports on the points of a channel.
+// A calibration of all ports on the points of a channel.
 std::shared_ptr<const TCalRange> Calibrate(const TRange& range) {
     TCalRange terms(range);
-    for (int i = 0; i < terms.Count(); ++i) {
-        const TComplex turn = std::polar(1.0, 0.01 * i);
-        terms.SetPortTerm1(0, i, 0.9 * turn);
-        terms.SetPortTerm2(0, i, 0.05 * turn);
-        terms.SetPortTerm3(0, i, 0.1 * turn);
-        terms.SetPathTerm1(1, 0, i, 0.8 * turn);
-        terms.SetPathTerm2(1, 0, i, 1e-4 * turn);
+    for (const auto [r, s] : range.Instrument().Device.Facts().MeasuredPairs) {
+        for (int i = 0; i < terms.Count(); ++i) {
+            const TComplex turn = std::polar(1.0, 0.01 * i);
+            if (r == s) {
+                terms.SetPortTerm1(s, i, 0.9 * turn);
+                terms.SetPortTerm2(s, i, 0.05 * turn);
+                terms.SetPortTerm3(s, i, 0.1 * turn);
+            } else {
+                terms.SetPathTerm1(r, s, i, 0.8 * turn);
+                terms.SetPathTerm2(r, s, i, 1e-4 * turn);
+            }
+        }
+        terms.SetCalType(r, s, TCalMethod::EnhancedResponse);
     }
-    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
-    terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
     return std::make_shared<const TCalRange>(std::move(terms));
 }
 
 struct TChannels {
-    TChannels() {
-        const double before = ResidentMegabytes();
+    explicit TChannels(int modelIndex) : Instrument(modelIndex) {
         for (auto& range : Ranges) {
             range.reset(New<TRange>(&Scanner, Kits));
             range->SetPoints(Points);
             range->BuildCalRange(Calibrate(*range));
         }
-        Measure();
-        Megabytes = ResidentMegabytes() - before;
-    }
-
-    void Measure() {
         for (const auto& range : Ranges) {
             TFPoints& points = range->MutablePoints();
             for (TPairColumns* const columns : {&points.Raw, &points.Corrected, &points.Result})
-                for (const int r : {0, 1}) std::ranges::fill(columns->Column(r, 0), 0.5);
+                for (const auto [r, s] : Instrument.Device.Facts().MeasuredPairs)
+                    std::ranges::fill(columns->Column(r, s), 0.5);
         }
     }
 
@@ -63,16 +59,16 @@ struct TChannels {
         for (const auto& range : Ranges) benchmark::DoNotOptimize(range->UserTerms()->PortTerm1().At(0, 0, 0));
     }
 
-    TInstrument Instrument{3};
+    TInstrument Instrument;
     TCalKitsModule Kits{Instrument};
     TFContainer Scanner{false};
     std::array<std::unique_ptr<TRange>, Channels> Ranges;
-    double Megabytes = 0;
 };
 
 template <class F>
 void Change(benchmark::State& state, F change) {
-    static TChannels channels;
+    const double before = UsedMegabytes();
+    TChannels channels(static_cast<int>(state.range(0)));
     int step = 0;
     const auto next = [&] {
         ++step;
@@ -81,7 +77,7 @@ void Change(benchmark::State& state, F change) {
     };
     next();  // the first time costs the memory
     for (auto _ : state) next();
-    state.counters["memory_MB"] = channels.Megabytes;
+    state.counters["memory_MB"] = UsedMegabytes() - before;
 }
 
 void PointDelay(benchmark::State& state) {
@@ -91,10 +87,11 @@ void PointDelay(benchmark::State& state) {
 void StopFrequency(benchmark::State& state) {
     Change(state, [](TRange& range, int step) { range.SetStopFrequency(4000 + step % 7); });
 }
-BENCHMARK(PointDelay)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(StopFrequency)->Unit(benchmark::kMillisecond)->UseRealTime();
+// Two ports, four ports.
+BENCHMARK(PointDelay)->ArgName("model")->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(StopFrequency)->ArgName("model")->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Reference: the terms of all channels copied.
+// Reference: the terms of all two-port channels copied.
 void CopiedTerms(benchmark::State& state) {
     std::vector<TComplex> terms(size_t{5} * Channels * Points, 0.5), copy;
     for (auto _ : state) {

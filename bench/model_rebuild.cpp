@@ -62,18 +62,17 @@ void Measure(benchmark::State& state, int modelIndex, int points, F change) {
     }
 }
 
-void TenFrequencies200001(benchmark::State& state) {
-    Measure(state, 3, 200'001, Frequencies);
+// For the largest lists of each family, with synthesizer settings for every point.
+template <class F>
+void MeasureModel(benchmark::State& state, F change) {
+    const int model = static_cast<int>(state.range(0));
+    Measure(state, model, TDevice(model).MaxPoints(), change);
 }
-void TenOtherSettings200001(benchmark::State& state) {
-    Measure(state, 3, 200'001, Others);
+void TenFrequencies(benchmark::State& state) {
+    MeasureModel(state, Frequencies);
 }
-// With synthesizer settings for every point.
-void TenFrequenciesPlanned16001(benchmark::State& state) {
-    Measure(state, 0, 16'001, Frequencies);
-}
-void TenOtherSettingsPlanned16001(benchmark::State& state) {
-    Measure(state, 0, 16'001, Others);
+void TenOtherSettings(benchmark::State& state) {
+    MeasureModel(state, Others);
 }
 
 // Filling columns of the same size with a plain loop.
@@ -103,11 +102,9 @@ void PlainLoop200001(benchmark::State& state) {
     for (auto _ : state) fill();
 }
 
-BENCHMARK(TenFrequencies200001)->Unit(benchmark::kMillisecond);
-BENCHMARK(TenOtherSettings200001)->Unit(benchmark::kMillisecond);
+BENCHMARK(TenFrequencies)->ArgName("model")->Arg(0)->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(TenOtherSettings)->ArgName("model")->Arg(0)->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(PlainLoop200001)->Unit(benchmark::kMillisecond);
-BENCHMARK(TenFrequenciesPlanned16001)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(TenOtherSettingsPlanned16001)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 
