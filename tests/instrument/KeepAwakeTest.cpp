@@ -7,11 +7,11 @@
 #include <QDBusConnection>
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
-#include <QProcess>
 #include <array>
 #include <optional>
 
 #include "tests/support/Support.h"
+#include "tests/support/TestBus.h"
 
 namespace {
 
@@ -42,26 +42,16 @@ private:
 }  // namespace
 
 TEST(KeepAwake, HoldsTheLockOfTheLoginManagerWhileItLives) {
-    QProcess bus;
-    bus.start(QStringLiteral("dbus-daemon"),
-              {QStringLiteral("--session"), QStringLiteral("--nofork"), QStringLiteral("--print-address")});
-    ASSERT_TRUE(bus.waitForReadyRead());
-    const QString address = QString::fromLatin1(bus.readLine().trimmed());
-
+    TTestBus bus;
     TLoginManager manager;
-    QDBusConnection connection = QDBusConnection::connectToBus(address, QStringLiteral("manager"));
+    QDBusConnection connection = bus.Connect(QStringLiteral("manager"));
     ASSERT_TRUE(connection.registerVirtualObject(QStringLiteral("/org/freedesktop/login1"), &manager));
     ASSERT_TRUE(connection.registerService(QStringLiteral("org.freedesktop.login1")));
 
-    std::optional<TKeepAwake> awake(QDBusConnection::connectToBus(address, QStringLiteral("program")));
+    std::optional<TKeepAwake> awake(bus.Connect(QStringLiteral("program")));
     ASSERT_TRUE(WaitUntil([&] { return !manager.Arguments.isEmpty(); }));
     EXPECT_EQ(manager.Arguments.value(0).toString(), QStringLiteral("sleep:idle"));
     EXPECT_FALSE(WaitUntil([&] { return manager.Released(); }, 100));
     awake.reset();
     EXPECT_TRUE(WaitUntil([&] { return manager.Released(); }));
-
-    QDBusConnection::disconnectFromBus(QStringLiteral("program"));
-    QDBusConnection::disconnectFromBus(QStringLiteral("manager"));
-    bus.terminate();
-    bus.waitForFinished();
 }

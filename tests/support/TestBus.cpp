@@ -1,0 +1,57 @@
+#include "tests/support/TestBus.h"
+
+#include <QDBusArgument>
+#include <QDBusMetaType>
+#include <QDBusVariant>
+#include <QUuid>
+#include <stdexcept>
+
+#include "bus/Names.h"
+
+using namespace Qt::StringLiterals;
+
+TTestBus::TTestBus() {
+    FDaemon.start(u"dbus-daemon"_s, {u"--session"_s, u"--nofork"_s, u"--print-address"_s});
+    if (!FDaemon.waitForReadyRead()) throw std::runtime_error("No message bus");
+    FAddress = QString::fromLatin1(FDaemon.readLine().trimmed());
+}
+
+TTestBus::~TTestBus() {
+    for (const QString& name : FConnections) QDBusConnection::disconnectFromBus(name);
+    FDaemon.kill();
+    FDaemon.waitForFinished();
+}
+
+QDBusConnection TTestBus::Connect(const QString& name) {
+    FConnections += FAddress + name;
+    return QDBusConnection::connectToBus(FAddress, FConnections.last());
+}
+
+TStandInProgram::TStandInProgram(TTestBus& bus, const QString& service)
+    : FConnection(bus.Connect(service)), FService(service) {
+    if (!FConnection.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath) ||
+        !FConnection.registerService(service))
+        throw std::runtime_error("The stand-in program is not on the bus");
+}
+
+TStandInProgram::~TStandInProgram() {
+    FConnection.unregisterObject(u"/"_s);
+    QDBusConnection::disconnectFromBus(FConnection.name());
+}
+
+bool TStandInProgram::handleMessage(const QDBusMessage& call, const QDBusConnection& connection) {
+    if (Hangs) return true;
+    const QVariantList arguments = call.arguments();
+    const QString name = call.path() + u' ' + arguments.value(1).toString();
+    const QString program = FService.section(u'.', 0, 0);
+    if (!Properties.contains(name) || InterfaceOf(call.path(), program) != arguments.value(0).toString())
+        return connection.send(
+            call.createErrorReply(u"PELDO.Error.HRESULT_800402C9"_s, u"Channel index out of range"_s));
+    if (call.member() == u"Get")
+        return connection.send(call.createReply(QVariant::fromValue(QDBusVariant(Properties[name]))));
+    QVariant value = qvariant_cast<QDBusVariant>(arguments.value(2)).variant();
+    Written += name + u'=' + value.toString();
+    if (OnSet) OnSet(name, value);
+    Properties[name] = value;
+    return connection.send(call.createReply());
+}
