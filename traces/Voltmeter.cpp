@@ -4,10 +4,10 @@
 
 #include "foundation/Files.h"
 #include "foundation/Keywords.h"
+#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "model/CalKits.h"
 #include "model/Range.h"
-#include "traces/ExportText.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
