@@ -1,6 +1,7 @@
 #include "foundation/Threads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -14,4 +15,15 @@ void RunOnThreads(size_t most, const std::function<void()>& work) {
         // The threads that there are will do.
     }
     work();
+}
+
+void DoInPieces(size_t count, size_t size, const std::function<void(size_t, size_t)>& work) {
+    const size_t pieces = (count + size - 1) / size;
+    std::atomic<size_t> next = 0;
+    RunOnThreads(pieces, [&] {
+        for (size_t piece; (piece = next++) < pieces;) {
+            const size_t first = piece * size;
+            work(first, std::min(size, count - first));
+        }
+    });
 }

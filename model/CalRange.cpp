@@ -1,7 +1,6 @@
 #include "model/CalRange.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "foundation/ComplexMaths.h"
@@ -41,6 +40,10 @@ TCalRange::TCalRange(const TRange& range) : TCalRange(range.Points().Frequency) 
 
 TCalRange TCalRangeFromFrequencies(std::span<const double> frequencies) {
     return TCalRange(frequencies);
+}
+
+bool TCalRange::HasMethods() const noexcept {
+    return FCalType != decltype(FCalType){};
 }
 
 int TCalRange::FindInterval(double f) const noexcept {
@@ -116,21 +119,16 @@ void TCalRange::Take(const TCalRange& source, bool sameGrid) {
             columns.push_back({(source.*term).Column(r, s), (this->*term).Column(r, s)});
     });
 
-    const size_t count = FFrequency.size(), pieces = (count + PointsAtOnce - 1) / PointsAtOnce;
-    std::atomic<size_t> next = 0;
-    RunOnThreads(pieces, [&] {
+    DoInPieces(FFrequency.size(), PointsAtOnce, [&](size_t first, size_t size) {
         std::array<TGridPlace, PointsAtOnce> places;
-        for (size_t piece; (piece = next++) < pieces;) {
-            const size_t first = piece * PointsAtOnce, size = std::min(PointsAtOnce, count - first);
-            int interval = source.FindInterval(FFrequency[first]);
-            for (size_t i = 0; i < size; ++i) {
-                interval = WalkToInterval(source.FFrequency, interval, FFrequency[first + i]);
-                places[i] = sameGrid ? TGridPlace{static_cast<int>(first + i)}
-                                     : PlaceIn(source.FFrequency, interval, FFrequency[first + i]);
-            }
-            for (const TColumn& column : columns)
-                ValuesAt(column.From, std::span(places).first(size), column.To.subspan(first, size));
+        int interval = source.FindInterval(FFrequency[first]);
+        for (size_t i = 0; i < size; ++i) {
+            interval = WalkToInterval(source.FFrequency, interval, FFrequency[first + i]);
+            places[i] = sameGrid ? TGridPlace{static_cast<int>(first + i)}
+                                 : PlaceIn(source.FFrequency, interval, FFrequency[first + i]);
         }
+        for (const TColumn& column : columns)
+            ValuesAt(column.From, std::span(places).first(size), column.To.subspan(first, size));
     });
 }
 

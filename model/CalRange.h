@@ -44,6 +44,11 @@ public:
     const TPairColumns& PortTerm3() const noexcept { return FPortTerm3; }
     const TPairColumns& PathTerm1() const noexcept { return FPathTerm1; }
     const TPairColumns& PathTerm2() const noexcept { return FPathTerm2; }
+    TPairColumns& PortTerm1() noexcept { return FPortTerm1; }
+    TPairColumns& PortTerm2() noexcept { return FPortTerm2; }
+    TPairColumns& PortTerm3() noexcept { return FPortTerm3; }
+    TPairColumns& PathTerm1() noexcept { return FPathTerm1; }
+    TPairColumns& PathTerm2() noexcept { return FPathTerm2; }
 
     void SetPortTerm1(int s, int i, TComplex value) { FPortTerm1.Set(s, s, i, value); }
     void SetPortTerm2(int s, int i, TComplex value) { FPortTerm2.Set(s, s, i, value); }
@@ -54,6 +59,7 @@ public:
     TCalMethod GetCalType(int r, int s) const noexcept { return FCalType[Index(r)][Index(s)]; }
     void SetCalType(int r, int s, TCalMethod method) noexcept { FCalType[Index(r)][Index(s)] = method; }
     QString GetCalTypeLabel(int r, int s) const { return CalMethodLabel(GetCalType(r, s)); }
+    bool HasMethods() const noexcept;  // for any pair
 
     // The last interval that begins at or below f, limited to the grid. Needs two points.
     int FindInterval(double f) const noexcept;

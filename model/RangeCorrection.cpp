@@ -3,10 +3,10 @@
 // User calibration, factory terms and power correction, all on the points of the list.
 
 void TRange::SetTerms(TTerms& terms, std::shared_ptr<const TCalRange> source) {
-    Update();
     if (source == terms.Source) return;
-    terms.OnPoints = source ? TermsAt(FPoints.Frequency, source) : nullptr;
-    terms.Source = std::move(source);
+    terms = {std::move(source), nullptr};
+    Update();  // a new list takes them itself
+    if (terms.Source && !terms.OnPoints) terms.OnPoints = TermsAt(FPoints.Frequency, terms.Source);
 }
 
 const TPowerAdjust* TRange::PowerAdjust() const {

@@ -61,6 +61,7 @@ TComplex Termination(const TCalStdValues& standard, double hz, double systemZ0) 
 
 TComplex StandardModelReflection(const TCalStdValues& standard, double hz, double systemZ0) noexcept {
     const TComplex end = Termination(standard, hz, systemZ0);
+    if (standard.OffsetDelay == 0) return end;
     const auto [length, r] = OffsetLine(standard, hz, systemZ0);
     const TComplex roundTrip = std::exp(-2.0 * length);
     return Divide(r * (1.0 - roundTrip - r * end) + roundTrip * end,

@@ -40,12 +40,14 @@ TRangeView::TRangeView(TChannels& channels, int index)
     : FChannels(channels),
       FIndex(index),
       FRange(New<TRange>(&Scanner(), channels.ScannerModule.CalKitsModule)),
+      FCalibr(channels.ScannerModule.CalKitsModule),
       FTraceList(std::make_unique<TMeasureList>(*this)) {
     FRange->OnPointsBuilt.Set([this] { FRange->BuildPowerAdjust(FPowerAdjust); });
-    FRange->OnPointDone.Set([this] { OnRangePointDone(); });
+    FRange->OnPointDone.Set([this] { OnVVMData(); });
     FRangeListeners += FRange->OnRestart.Listen([this] { OnRangeChanged(); });
     FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
     FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
+    FCalibrListener = FCalibr.OnChange.Listen([this] { OnCalibrationChanged(); });
     if (IsFourPort())
         FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
     else
@@ -116,11 +118,6 @@ void TRangeView::FollowRange(bool sweep) {
     scanner.StartSweep(own == items.end() ? 0 : static_cast<int>(own - items.begin()));
 }
 
-void TRangeView::OnRangePointDone() {
-    ForEachTrace([](TMeasurement& trace) { trace.UpdateCurrentPoint(); });
-    if (FRange->Settings().SweepMode == TSweepMode::VVM) OnVVMData();
-}
-
 void TRangeView::OnRangeSweepDone() {
     FTraceList->ProcessSweep();
     bool tested = false, failed = false;
@@ -143,6 +140,7 @@ void TRangeView::OnRangeDataUpdated() {
 // ---- Corrections
 
 void TRangeView::OnCalibrationChanged() {
+    FRange->BuildCalRange(FCalibr.CalRange());
     UpdateCorrectionState();
     OnCalibrationChange();
 }
@@ -179,10 +177,9 @@ void TRangeView::UpdatePowerCorrectionState() {
 }
 
 void TRangeView::ClearCorrection() {
-    FRange->BuildCalRange(nullptr);
     FPowerAdjust.Reset();
     UpdatePowerCorrectionState();
-    OnCalibrationChanged();
+    FCalibr.ResetCalibration();
 }
 
 QString TRangeView::GetCorrectionCaption() const {

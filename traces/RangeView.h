@@ -4,6 +4,7 @@
 #include <array>
 #include <memory>
 
+#include "calibration/Calibr.h"
 #include "foundation/ComplexMaths.h"
 #include "foundation/Event.h"
 #include "model/PowerAdjust.h"
@@ -32,6 +33,8 @@ public:
     int Index() const noexcept { return FIndex; }  // 0..8
     TChannels& Channels() const noexcept { return FChannels; }
     TRange& Range() const noexcept { return *FRange; }
+    TCalibr& Calibr() noexcept { return FCalibr; }
+    const TCalibr& Calibr() const noexcept { return FCalibr; }
     TPowerAdjust& PowerAdjust() noexcept { return FPowerAdjust; }
     TMeasureList& TraceList() noexcept { return *FTraceList; }
     const TMeasureList& TraceList() const noexcept { return *FTraceList; }
@@ -56,8 +59,7 @@ public:
 
     // Handlers of the range and the calibration.
     void OnRangeChanged();
-    void OnRangePointDone();
-    void OnVVMData();  // while the voltmeter is on
+    void OnVVMData();
     void OnRangeSweepDone();
     void OnRangeDataUpdated();
     void OnCalibrationChanged();
@@ -150,6 +152,8 @@ private:
     TChannelSettings FSettings;
     std::unique_ptr<TRange> FRange;
     TListeners FRangeListeners;
+    TCalibr FCalibr;
+    TListener FCalibrListener;
     bool FRecalling = false;  // a state is being read: the range restarts nothing
     int FUpdateCount = 0;
     TPowerAdjust FPowerAdjust;

@@ -1,6 +1,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "calibration/CalibrationStream.h"
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
 #include "model/SettingKeys.h"
@@ -15,6 +16,8 @@ namespace {
 
 constexpr double EmptyVVMValue = 1e-9;
 
+const auto CalibrationKey = QStringLiteral("CalData");
+const auto FourPortCalibrationKey = QStringLiteral("CalDataQJv1");
 const auto PowerAdjustKey = QStringLiteral("PowerAdjust");
 const auto DataKey = QStringLiteral("RangeData");
 const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
@@ -60,6 +63,9 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     ForEachSetting(FSettings, TSettingWriter{ini, section});
     FTraceList->SaveToIni(ini, section);
     FRange->SaveRangeState(ini, RangeSection(section));
+    if (HasCalibration(type))
+        if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty())
+            ini.WriteBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey, calibration);
     if (HasCalibration(type) && FPowerAdjust.Valid() && !IsFourPort())
         ini.WriteBinaryStream(section, PowerAdjustKey, FPowerAdjust.WriteToStream());
     if (HasData(type) && !IsFourPort()) ini.WriteBinaryStream(section, DataKey, FRange->WritePointData());
@@ -87,6 +93,11 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
             FPowerAdjust.ReadFromStream(table);
     FRange->LoadRangeState(ini, RangeSection(section));
     if (HasCalibration(type)) FPowerAdjust.NotePowers(*FRange);
+    // For the new points only.
+    const QByteArray calibration =
+        HasCalibration(type) ? ini.ReadBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey)
+                             : QByteArray();
+    if (!ReadCalibration(FCalibr, calibration) && !retain) FCalibr.ResetCalibration();
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
     UpdateSourcePorts();

@@ -33,6 +33,25 @@ TDut Duts::Open(double picoseconds) {
     return Reflecting(1, picoseconds);
 }
 
+TDut Duts::Open(double picoseconds, std::array<double, 4> capacitance) {
+    return {1, [=](double f) {
+                const auto& [c0, c1, c2, c3] = capacitance;
+                const double hz = f * 1e6, farad = c0 + c1 * hz + c2 * hz * hz + c3 * hz * hz * hz;
+                const TComplex ohm = 1.0 / TComplex(0, 2 * std::numbers::pi * hz * farad);
+                TScattering s{};
+                s[0][0] = (ohm - 50.0) / (ohm + 50.0) * Delayed(f, picoseconds);
+                return s;
+            }};
+}
+
+TDut Duts::KitShort() {
+    return Short(2 * 50.368);
+}
+
+TDut Duts::KitOpen() {
+    return Open(2 * 41.095, {1.9993e-13, -1.74e-26, -1.8669e-34, 2.788e-44});
+}
+
 TDut Duts::Short(double picoseconds) {
     return Reflecting(-1, picoseconds);
 }

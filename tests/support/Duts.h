@@ -27,6 +27,14 @@ TDut Short(double picoseconds = 0);
 TDut Load();
 TDut Thru();
 
+// An open end has a little capacitance: C0 + C1 f + C2 f^2 + C3 f^3, in farad and hertz.
+TDut Open(double picoseconds, std::array<double, 4> capacitance);
+
+// Standards of the calibration kit 05CK10A-150 -F-, the third one. Its load and thru are ideal.
+constexpr int KitSlot = 2;
+TDut KitShort();
+TDut KitOpen();
+
 // A matched line. The loss grows with the root of the frequency and holds at 1 GHz.
 TDut Line(double picoseconds, double decibel = 0);
 // Less than 0 dB amplifies.

@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <QThreadPool>
 #include <cmath>
 #include <mutex>
 #include <random>
@@ -26,8 +25,6 @@ public:
     }
 
     ~TBench() override {
-        // The program may be closing its sensor still.
-        QThreadPool::globalInstance()->waitForDone(10000);
         for (void* const library : FLibraries) {
             Tell(library, nullptr);
             dlclose(library);

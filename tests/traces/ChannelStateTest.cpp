@@ -59,6 +59,11 @@ TEST(ChannelState, ComesBackWhole) {
     trace.Memories().MemorizeData();
     trace.SetDataMath(TDataMath::Subtract);
 
+    TCalRange terms(model.Range);
+    terms.SetCalType(0, 0, TCalMethod::OpenResponse);
+    terms.SetPortTerm1(0, 3, {0.9, 0.1});
+    view.Calibr().SetCalibration(terms, TCalOrigin(model.Range));
+
     TFastIni saved;
     view.SaveChannelState(saved, Section, TSaveType::All);
     EXPECT_EQ(saved.ReadInteger(Section, u"CountMeasurement"_s, 1), 3);
@@ -75,6 +80,14 @@ TEST(ChannelState, ComesBackWhole) {
     TFastIni again;
     other.View.SaveChannelState(again, Section, TSaveType::All);
     EXPECT_EQ(Content(again), Content(saved));
+
+    EXPECT_EQ(other.View.GetCorrectionCaption(), u"Cor"_s);
+    EXPECT_EQ(other.Range.UserTerms()->PortTerm1().At(0, 0, 3), TComplex(0.9, 0.1));
+    other.View.LoadChannelState(saved, Section, TSaveType::State, true);
+    EXPECT_EQ(other.View.GetCorrectionCaption(), u"Cor"_s) << "kept";
+    other.View.LoadChannelState(saved, Section, TSaveType::State, false);
+    EXPECT_EQ(other.View.GetCorrectionCaption(), u"--"_s);
+    other.View.LoadChannelState(saved, Section, TSaveType::All, false);
 
     // The measured data are there as well.
     const TMeasurement& loaded = *other.View.TraceList().GetItem(0);
@@ -109,6 +122,7 @@ TEST(ChannelState, SurvivesDamagedFiles) {
     write("", "VelocityFactor", "nan");
     write("", "VVMFormat", "9");
     write("", "VVMValuesCount", "2000000000");
+    write("", "CalData", "FFFF");
     write("", "PowerAdjust", "FFFF");
     write("", "RangeData", "00");
     write("", "CountMeasurement", "12");

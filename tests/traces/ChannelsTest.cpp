@@ -170,9 +170,9 @@ TEST(Channels, TellTheirCorrections) {
     TRangeView& view = model.View;
     EXPECT_EQ(view.GetCorrectionCaption(), u"--"_s);
     EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
-    const auto terms = std::make_shared<TCalRange>(model.Range);
-    terms->SetCalType(0, 0, TCalMethod::FullOnePort);
-    model.Range.BuildCalRange(terms);
+    TCalRange terms(model.Range);
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    view.Calibr().SetCalibration(terms, {});
     for (const auto& [stop, caption] : {std::pair{900, u"C?"_s}, {1100, u"C!"_s}, {1000, u"Cor"_s}}) {
         model.Range.SetStopFrequency(stop);
         EXPECT_EQ(view.GetCorrectionCaption(), caption);
@@ -206,6 +206,7 @@ TEST(Channels, TellTheirCorrections) {
     view.ClearCorrection();
     EXPECT_EQ(view.GetPowerCorrectionCaption(), u""_s);
     EXPECT_EQ(model.Range.PowerAdjust(), nullptr);
+    EXPECT_EQ(view.GetCorrectionCaption(), u"--"_s);
 }
 
 TEST(Channels, JudgeTheirPeaksAfterEverySweep) {

@@ -2,7 +2,6 @@
 
 #include "commands/System.h"
 #include "controls/LangModule.h"
-#include "controls/MessageBoxes.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
@@ -15,6 +14,7 @@
 #include "sweep/ScannerModule.h"
 #include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
+#include "ui/MessageBoxes.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;

@@ -1,4 +1,4 @@
-#include "controls/MessageBoxes.h"
+#include "ui/MessageBoxes.h"
 
 #include <QApplication>
 

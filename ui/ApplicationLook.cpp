@@ -1,4 +1,4 @@
-#include "controls/ApplicationLook.h"
+#include "ui/ApplicationLook.h"
 
 #include <QApplication>
 #include <QPainter>

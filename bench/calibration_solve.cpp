@@ -1,0 +1,92 @@
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+
+#include "calibration/Calibr.h"
+#include "calibration/CalibrationStream.h"
+#include "instrument/Instrument.h"
+#include "model/CalKits.h"
+#include "model/Range.h"
+
+// What a person waits for after the last standard: the error terms, and their way into a file and back.
+
+namespace {
+
+struct TCalibration {
+    explicit TCalibration(int points) {
+        Kits.Kits.SelectKit(14);  // with losses
+        Range->SetPoints(points);
+        const auto count = static_cast<size_t>(Range->PointCount());
+        double angle = 0;
+        for (const auto& [slot, r] :
+             {std::pair(TStdSlot::Short, 0), std::pair(TStdSlot::Open, 0), std::pair(TStdSlot::Load, 0),
+              std::pair(TStdSlot::Thru, 1), std::pair(TStdSlot::ThruMatch, 1)}) {
+            TComplexVector readings(count);
+            for (TComplex& reading : readings) reading = std::polar(0.8, angle += 0.7);
+            Calibr.WriteStandardData(slot, r, 0, readings, *Range);
+        }
+    }
+
+    TInstrument Instrument{3};
+    TCalKitsModule Kits{Instrument};
+    TFContainer Scanner{false};
+    std::unique_ptr<TRange> Range{New<TRange>(&Scanner, Kits)};
+    TCalibr Calibr{Kits};
+};
+
+void Solve(benchmark::State& state, TCalMethod method) {
+    TCalibration calibration(static_cast<int>(state.range(0)));
+    const int r = method == TCalMethod::EnhancedResponse;
+    for (auto _ : state) {
+        calibration.Calibr.ApplyCalibration(method, r, 0);
+        benchmark::DoNotOptimize(calibration.Calibr.CalRange().get());
+    }
+}
+BENCHMARK_CAPTURE(Solve, OnePort, TCalMethod::FullOnePort)
+    ->Arg(16001)
+    ->Arg(200001)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(Solve, TwoPorts, TCalMethod::EnhancedResponse)
+    ->Arg(16001)
+    ->Arg(200001)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+// The terms come to the points of the channel: their own, or others.
+void Apply(benchmark::State& state) {
+    TCalibration calibration(16001);
+    calibration.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 0, 0);
+    const auto terms = calibration.Calibr.CalRange();
+    if (state.range(0)) calibration.Range->SetStopFrequency(1000);
+    benchmark::DoNotOptimize(calibration.Range->PointCount());
+    for (auto _ : state) {
+        const auto copy = std::make_shared<const TCalRange>(*terms);
+        calibration.Range->BuildCalRange(copy);
+        benchmark::DoNotOptimize(calibration.Range->UserTerms());
+    }
+}
+BENCHMARK(Apply)->ArgName("others")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void WriteAndRead(benchmark::State& state) {
+    TCalibration calibration(200001);
+    calibration.Calibr.ApplyCalibration(TCalMethod::EnhancedResponse, 1, 0);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(ReadCalibration(calibration.Calibr, WriteCalibration(calibration.Calibr)));
+}
+BENCHMARK(WriteAndRead)->Unit(benchmark::kMillisecond);
+
+// Reference: three complex exponentials for each point.
+void Exponentials(benchmark::State& state) {
+    std::vector<TComplex> values(3 * 16001);
+    for (auto _ : state) {
+        double angle = 0;
+        for (TComplex& value : values) value = std::exp(TComplex(-1e-3, angle += 0.7));
+        benchmark::DoNotOptimize(values.data());
+    }
+}
+BENCHMARK(Exponentials)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <utility>
+
+#include "calibration/Calibr.h"
+#include "calibration/Solvers.h"
+#include "foundation/Threads.h"
+#include "model/CalKits.h"
+
+// From measured standards to the calibration in force.
+
+namespace {
+
+// What a thread does at once, and for how many points it asks the kit: memory that fits into the cache is much faster.
+constexpr size_t PointsOfThread = 4096;
+constexpr size_t PointsOfKit = 512;
+
+template <class F>
+void DoPoints(std::span<const double> frequencies, F work) {
+    DoInPieces(frequencies.size(), PointsOfThread, [&](size_t first, size_t count) {
+        for (const size_t end = first + count; first < end; first += PointsOfKit)
+            work(first, frequencies.subspan(first, std::min(PointsOfKit, end - first)));
+    });
+}
+
+}  // namespace
+
+bool TCalibr::IsMeasured(TCalMethod method, int r, int s) const noexcept {
+    const bool open = HasStandardData(TStdSlot::Open, s, s), shorted = HasStandardData(TStdSlot::Short, s, s);
+    const bool port = open && shorted && HasStandardData(TStdSlot::Load, s, s);
+    const bool thru = HasStandardData(TStdSlot::Thru, r, s);
+    switch (method) {
+        case TCalMethod::None:
+            return false;
+        case TCalMethod::ThruResponse:
+            return thru;
+        case TCalMethod::OpenResponse:
+            return open;
+        case TCalMethod::ShortResponse:
+            return shorted;
+        case TCalMethod::FullOnePort:
+            return port;
+        case TCalMethod::EnhancedResponse:
+            return port && thru && HasStandardData(TStdSlot::ThruMatch, r, s);
+    }
+    return false;
+}
+
+// Readings that the next calibration must not find: those that were left from an earlier one and are optional here, and
+// those of the other response.
+void TCalibr::DropLeftovers(TCalMethod method, int r, int s) {
+    const auto dropUnlessNew = [this](TStdSlot slot, int port, int source) {
+        if (!At(slot, port, source).Done) At(slot, port, source) = {};
+    };
+    if (method == TCalMethod::ThruResponse) dropUnlessNew(TStdSlot::Isolation, r, s);
+    if (method == TCalMethod::OpenResponse) At(TStdSlot::Short, s, s) = {};
+    if (method == TCalMethod::ShortResponse) At(TStdSlot::Open, s, s) = {};
+    if (method == TCalMethod::OpenResponse || method == TCalMethod::ShortResponse) dropUnlessNew(TStdSlot::Load, s, s);
+}
+
+std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, int s, bool complete) {
+    // In an enhanced response the terms of the port and of the path belong together: each ends with the other.
+    const bool port = IsForPort(method) || terms.GetCalType(s, s) == TCalMethod::EnhancedResponse;
+    if (IsForPath(method)) terms.SetCalType(r, s, TCalMethod::None);
+    if (port) terms.SetCalType(s, s, TCalMethod::None);
+    std::vector<int> ended;
+    if (port && !(complete && method == TCalMethod::EnhancedResponse))
+        for (int other = 0; other < TPairColumns::Receivers; ++other)
+            if (other != s && terms.GetCalType(other, s) == TCalMethod::EnhancedResponse) {
+                terms.SetCalType(other, s, TCalMethod::None);
+                ended.push_back(other);
+            }
+    return ended;
+}
+
+void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms) {
+    if (method == TCalMethod::None || !IsPair(r, s) || (IsForPath(method) && r == s)) return;
+    const bool measured = IsMeasured(method, r, s);
+    TCalRange terms = MethodsOn(FFrequencies.empty() && FCalRange ? FCalRange->Frequency() : FFrequencies);
+    const bool wasEnhanced = terms.GetCalType(s, s) == TCalMethod::EnhancedResponse;
+    for (const int receiver : Supersede(terms, method, r, s, measured))
+        for (const TStdSlot slot : {TStdSlot::Thru, TStdSlot::ThruMatch, TStdSlot::Isolation})
+            At(slot, receiver, s) = {};
+    if (wasEnhanced && !IsForPort(method))
+        for (auto& pairs : FStandards) pairs[Index(s)][Index(s)] = {};
+    DropLeftovers(method, r, s);
+    KeepTerms(terms);
+
+    if (measured && IsForPort(method)) SolvePortTerms(terms, method, s, rawAsTerms);
+    if (measured && IsForPath(method)) SolvePathTerms(terms, method, r, s, rawAsTerms);
+
+    TCalOrigin origin = FSweep;
+    origin.Kit = FKits.Kits.ActiveKit().Label();
+    TakeTerms(std::move(terms), std::move(origin));
+    ForgetMarks(r, s);
+    OnChange();
+    OnApplied();
+}
+
+void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool rawAsTerms) const {
+    struct TMeasured {
+        std::span<const TComplex> Readings;
+        TKitStandard Standard;
+    };
+    std::vector<TMeasured> measured;
+    const auto add = [&](TStdSlot slot, TKitStandard standard) {
+        if (HasStandardData(slot, s, s)) measured.push_back({StandardData(slot, s, s), standard});
+    };
+    const bool response = method == TCalMethod::OpenResponse || method == TCalMethod::ShortResponse;
+    if (method != TCalMethod::OpenResponse) add(TStdSlot::Short, TKitStandard::Short);
+    if (method != TCalMethod::ShortResponse) add(TStdSlot::Open, TKitStandard::Open);
+    if (!response || !rawAsTerms) add(TStdSlot::Load, TKitStandard::Load);
+    // The further standards of an electronic module are known by their data only.
+    for (const auto& [slot, standard] :
+         {std::pair(TStdSlot::Open2, TKitStandard::Open2), std::pair(TStdSlot::Load2, TKitStandard::Load2)}) {
+        const TCalStd* const known = FKits.Kits.ActiveKit().Standard(standard);
+        if (!response && StandardDone(slot, s, s) && known && known->Value().UsesData()) add(slot, standard);
+    }
+
+    terms.SetCalType(s, s, method);
+    TComplex* const er = terms.PortTerm1().Column(s, s).data();
+    TComplex* const ed = measured.size() > 1 ? terms.PortTerm2().Column(s, s).data() : nullptr;
+    TComplex* const es = measured.size() > 2 ? terms.PortTerm3().Column(s, s).data() : nullptr;
+    const std::span<const double> frequencies = terms.Frequency();
+    DoPoints(frequencies, [&](size_t first, std::span<const double> mhz) {
+        std::array<TComplexVector, 5> actual;
+        for (size_t k = 0; k < measured.size(); ++k)
+            actual[k] = response && rawAsTerms ? TComplexVector(mhz.size(), 1)
+                                               : FKits.StandardResponse(measured[k].Standard, mhz);
+        std::array<TStandardReading, 5> standards;
+        for (size_t i = 0; i < mhz.size(); ++i) {
+            for (size_t k = 0; k < measured.size(); ++k) standards[k] = {measured[k].Readings[first + i], actual[k][i]};
+            const TPortTerms port = SolvePort(std::span(standards).first(measured.size()));
+            er[first + i] = port.Er;
+            if (ed) ed[first + i] = port.Ed;
+            if (es) es[first + i] = port.Es;
+        }
+    });
+}
+
+void TCalibr::SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, bool rawAsTerms) const {
+    const bool enhanced = method == TCalMethod::EnhancedResponse, raw = rawAsTerms && !enhanced;
+    const std::span<const TComplex> thru = StandardData(TStdSlot::Thru, r, s);
+    const std::span<const TComplex> match = StandardData(TStdSlot::ThruMatch, r, s);
+    const std::span<const TComplex> isolation =
+        raw ? std::span<const TComplex>() : StandardData(TStdSlot::Isolation, r, s);
+
+    terms.SetCalType(r, s, method);
+    TComplex* const et = terms.PathTerm1().Column(r, s).data();
+    const TCalRange& solved = terms;
+    const std::span<const double> frequencies = terms.Frequency();
+    DoPoints(frequencies, [&](size_t first, std::span<const double> mhz) {
+        const TComplexVector actual =
+            raw ? TComplexVector(mhz.size(), 1) : FKits.StandardResponse(TKitStandard::Thru, mhz);
+        for (size_t i = first; i < first + mhz.size(); ++i) {
+            TPortTerms port;
+            if (enhanced) {
+                const int point = static_cast<int>(i);
+                port = {.Er = solved.PortTerm1().At(s, s, point),
+                        .Ed = solved.PortTerm2().At(s, s, point),
+                        .Es = solved.PortTerm3().At(s, s, point)};
+            }
+            et[i] = SolveTransmission({thru[i], actual[i - first]}, isolation.empty() ? 0 : isolation[i], port,
+                                      enhanced ? match[i] : 0);
+        }
+    });
+    if (!isolation.empty()) std::ranges::copy(isolation, terms.PathTerm2().Column(r, s).begin());
+}

@@ -1,0 +1,142 @@
+#include "calibration/Calibr.h"
+
+#include <algorithm>
+
+#include "model/Range.h"
+
+QString CalMethodName(TCalMethod method) {
+    switch (method) {
+        case TCalMethod::ThruResponse:
+            return QStringLiteral("RESPT");
+        case TCalMethod::OpenResponse:
+            return QStringLiteral("RESPO");
+        case TCalMethod::ShortResponse:
+            return QStringLiteral("RESPS");
+        case TCalMethod::FullOnePort:
+            return QStringLiteral("SOLT1");
+        case TCalMethod::EnhancedResponse:
+            return QStringLiteral("1PATH");
+        case TCalMethod::None:
+            break;
+    }
+    return QStringLiteral("NONE");
+}
+
+TCalOrigin::TCalOrigin(const TRange& range)
+    : Time(QDateTime::currentDateTime()),
+      MinFrequency(range.Settings().MinFrequency),
+      MaxFrequency(range.Settings().MaxFrequency),
+      IFBW(range.Settings().CommonIFBW),
+      SweepMode(range.Settings().SweepMode) {}
+
+// ---- In force
+
+TCalMethod TCalibr::AppliedMethod(int r, int s) const noexcept {
+    return FCalRange && IsPair(r, s) ? FCalRange->GetCalType(r, s) : TCalMethod::None;
+}
+
+void TCalibr::TakeTerms(TCalRange terms, TCalOrigin origin) {
+    const bool calibrated = terms.HasMethods();
+    FCalRange = calibrated ? std::make_shared<const TCalRange>(std::move(terms)) : nullptr;
+    FOrigin = calibrated ? std::move(origin) : TCalOrigin();
+}
+
+void TCalibr::SetCalibration(TCalRange terms, TCalOrigin origin) {
+    TakeTerms(std::move(terms), std::move(origin));
+    OnChange();
+}
+
+void TCalibr::ResetCalibration() {
+    FCalRange = nullptr;
+    FOrigin = {};
+    FFrequencies = {};
+    FStandards = {};
+    OnChange();
+}
+
+TCalRange TCalibr::MethodsOn(const std::vector<double>& frequencies) const {
+    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-5; };
+    TCalRange terms = TCalRangeFromFrequencies(frequencies);
+    if (FCalRange && std::ranges::equal(FCalRange->Frequency(), frequencies, same))
+        ForEachPair([&](int r, int s) { terms.SetCalType(r, s, FCalRange->GetCalType(r, s)); });
+    return terms;
+}
+
+void TCalibr::KeepTerms(TCalRange& terms) const {
+    using enum TErrorTerm;
+    ForEachPair([&](int r, int s) {
+        if (terms.GetCalType(r, s) == TCalMethod::None) return;
+        for (const TErrorTerm term : {ER, ED, ES, ET, EX})
+            if (const auto kept = ColumnsOf(*FCalRange, term)->Column(r, s); !kept.empty())
+                std::ranges::copy(kept, ColumnsOf(terms, term)->Column(r, s).begin());
+    });
+}
+
+// ---- Standards
+
+bool TCalibr::StandardDone(TStdSlot slot, int r, int s) const noexcept {
+    return IsPair(r, s) && At(slot, r, s).Done;
+}
+
+std::span<const TComplex> TCalibr::StandardData(TStdSlot slot, int r, int s) const noexcept {
+    if (!IsPair(r, s)) return {};
+    return At(slot, r, s).Readings;
+}
+
+void TCalibr::FitStandardsToRange(const TRange& range) {
+    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
+    const std::vector<double>& frequencies = range.Points().Frequency;
+    if (!std::ranges::equal(FFrequencies, frequencies, same)) FStandards = {};
+    FFrequencies = frequencies;
+    FSweep = TCalOrigin(range);
+}
+
+void TCalibr::TakeReadings(TStdSlot slot, int r, int s, std::span<const TComplex> values) {
+    At(slot, r, s) = {.Readings = {values.begin(), values.end()}, .Done = true};
+}
+
+bool TCalibr::StoreStandardData(TStdSlot slot, int r, int s, const TRange& range) {
+    const TPairColumns& measured = range.Points().Corrected;
+    if (range.Settings().FOMState || !IsPair(r, s) || !measured.Has(r, s) || !measured.Has(s, s)) return false;
+    FitStandardsToRange(range);
+    TakeReadings(slot, r, s, measured.Column(r, s));
+    if (slot == TStdSlot::Thru) TakeReadings(TStdSlot::ThruMatch, r, s, measured.Column(s, s));
+    OnChange();
+    return true;
+}
+
+bool TCalibr::WriteStandardData(TStdSlot slot, int r, int s, std::span<const TComplex> values, const TRange& range) {
+    if (!IsPair(r, s) || std::ssize(values) != range.PointCount()) return false;
+    FitStandardsToRange(range);
+    TakeReadings(slot, r, s, values);
+    OnChange();
+    return true;
+}
+
+void TCalibr::ForgetMarks(int r, int s) noexcept {
+    for (auto& pairs : FStandards)
+        for (const int port : {r, s}) pairs[Index(port)][Index(s)].Done = false;
+}
+
+void TCalibr::ClearStandardMarks(int r, int s) {
+    if (!IsPair(r, s)) return;
+    ForgetMarks(r, s);
+    OnChange();
+}
+
+void TCalibr::DropStandards(int r, int s) {
+    if (!IsPair(r, s)) return;
+    for (auto& pairs : FStandards)
+        for (const int port : {r, s}) pairs[Index(port)][Index(s)] = {};
+    OnChange();
+}
+
+void TCalibr::SelectMethod(int r, int s, TCalMethod method) noexcept {
+    if (!IsPair(r, s)) return;
+    FCurrentPair = {r, s};
+    FSelectedMethod[Index(r)][Index(s)] = method;
+}
+
+TCalMethod TCalibr::SelectedMethod() const noexcept {
+    return FSelectedMethod[Index(FCurrentPair.Receiver)][Index(FCurrentPair.Source)];
+}

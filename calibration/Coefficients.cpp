@@ -1,0 +1,76 @@
+#include <algorithm>
+#include <utility>
+
+#include "calibration/Calibr.h"
+#include "model/Range.h"
+
+// Error terms that clients bring along.
+
+using enum TErrorTerm;
+
+void TCalibr::StageCoefficient(TErrorTerm term, std::span<const TComplex> values, const TRange& range) {
+    const std::vector<double>& frequencies = range.Points().Frequency;
+    const size_t count = std::min(values.size(), frequencies.size());
+    FStaged.Frequencies.assign(frequencies.begin(), frequencies.begin() + static_cast<ptrdiff_t>(count));
+    FStaged.Sweep = TCalOrigin(range);
+    FStaged.Values[Index(term)].assign(values.begin(), values.begin() + static_cast<ptrdiff_t>(count));
+    // All terms have as many points as the last one.
+    for (TComplexVector& written : FStaged.Values)
+        if (!written.empty()) written.resize(count);
+}
+
+void TCalibr::SaveCoefficients() {
+    const TStagedTerms staged = std::exchange(FStaged, {});
+    const auto [r, s] = FCurrentPair;
+    const TCalMethod method = SelectedMethod();
+    SelectMethod(s, s, TCalMethod::None);
+    SelectMethod(r, s, TCalMethod::None);
+    if (!staged.Frequencies.empty()) Import(staged, method, r, s);
+    OnChange();
+    OnApplied();
+}
+
+void TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s) {
+    const auto written = [&staged](TErrorTerm term) { return !staged.Values[Index(term)].empty(); };
+    const auto complete = [&written](TCalMethod wanted) {
+        const bool port = written(ER) && written(ED) && written(ES);
+        switch (wanted) {
+            case TCalMethod::None:
+                return false;
+            case TCalMethod::ThruResponse:
+                return written(ET);
+            case TCalMethod::OpenResponse:
+            case TCalMethod::ShortResponse:
+                return written(ER);
+            case TCalMethod::FullOnePort:
+                return port;
+            case TCalMethod::EnhancedResponse:
+                return port && written(ET);
+        }
+        return false;
+    };
+
+    TCalRange terms = MethodsOn(staged.Frequencies);
+    Supersede(terms, method, r, s, complete(method));
+    // A thru response leaves the port its own method. Terms that came along are for that.
+    const TCalMethod ofPort = IsForPort(method) ? method : terms.GetCalType(s, s);
+    if (complete(ofPort)) terms.SetCalType(s, s, TCalMethod::None);
+    KeepTerms(terms);
+
+    const auto take = [&](TErrorTerm term, int receiver, int source) {
+        const TComplexVector& values = staged.Values[Index(term)];
+        if (!values.empty()) std::ranges::copy(values, ColumnsOf(terms, term)->Column(receiver, source).begin());
+    };
+    if (complete(ofPort)) {
+        terms.SetCalType(s, s, ofPort);
+        take(ER, s, s);
+        take(ED, s, s);
+        if (ofPort == TCalMethod::FullOnePort || ofPort == TCalMethod::EnhancedResponse) take(ES, s, s);
+    }
+    if (complete(method) && IsForPath(method)) {
+        terms.SetCalType(r, s, method);
+        take(ET, r, s);
+        take(EX, r, s);
+    }
+    TakeTerms(std::move(terms), staged.Sweep);
+}

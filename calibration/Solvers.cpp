@@ -1,0 +1,68 @@
+#include "calibration/Solvers.h"
+
+#include <cmath>
+
+namespace {
+
+// A reading is m = Ed + Es m g - D g, with D = Ed Es - Er: linear in Ed, Es and D.
+TPortTerms FromLinear(TComplex ed, TComplex es, TComplex d) noexcept {
+    return {.Er = ed * es - d, .Ed = ed, .Es = es};
+}
+
+TPortTerms SolveThree(const TStandardReading& a, const TStandardReading& b, const TStandardReading& c) noexcept {
+    // What they have in common with c falls out: two equations are left.
+    const TComplex ga = a.Actual - c.Actual, gb = b.Actual - c.Actual;
+    const TComplex ma = a.Reading - c.Reading, mb = b.Reading - c.Reading;
+    const TComplex pc = c.Reading * c.Actual;
+    const TComplex pa = a.Reading * a.Actual - pc, pb = b.Reading * b.Actual - pc;
+    const TComplex determinant = ga * pb - gb * pa;
+    const TComplex es = Divide(ga * mb - gb * ma, determinant);
+    const TComplex d = Divide(pa * mb - pb * ma, determinant);
+    return FromLinear(c.Reading - es * pc + d * c.Actual, es, d);
+}
+
+TPortTerms SolveLeastSquares(std::span<const TStandardReading> standards) noexcept {
+    TMatrix3x3 squares;
+    TVector3 right{};
+    for (const auto& [m, g] : standards) {
+        double distances = 0;
+        for (const TStandardReading& other : standards) distances += std::abs(m - other.Reading);
+        const double weight = distances / (0.001 * std::norm(m) + 0.001);
+        const TVector3 row = {1, m * g, -g};
+        for (size_t i = 0; i < 3; ++i) {
+            const TComplex factor = weight * std::conj(row[i]);
+            for (size_t j = 0; j < 3; ++j) squares(i, j) += factor * row[j];
+            right[i] += factor * m;
+        }
+    }
+    const TVector3 solution = Invert(squares) * right;
+    return FromLinear(solution[0], solution[1], solution[2]);
+}
+
+}  // namespace
+
+TPortTerms SolvePort(std::span<const TStandardReading> standards) noexcept {
+    switch (standards.size()) {
+        case 0:
+            return {};
+        case 1:
+            return {.Er = Divide(standards[0].Reading, standards[0].Actual)};
+        case 2: {
+            const auto& [m, g] = standards[0];
+            const auto& [m2, g2] = standards[1];
+            const TComplex ed = Divide(m2 * g - m * g2, g - g2);
+            return {.Er = Divide(m - ed, g), .Ed = ed};
+        }
+        case 3:
+            return SolveThree(standards[0], standards[1], standards[2]);
+        default:
+            return SolveLeastSquares(standards);
+    }
+}
+
+TComplex SolveTransmission(const TStandardReading& thru, TComplex isolation, const TPortTerms& port,
+                           TComplex match) noexcept {
+    // 1 - Es g, by what the port reads.
+    const TComplex mismatch = 1.0 + Divide(port.Es * (match - port.Ed), port.Er);
+    return Divide(Divide(thru.Reading - isolation, mismatch), thru.Actual);
+}
