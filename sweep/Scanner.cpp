@@ -310,7 +310,6 @@ void TScanner::EndSweep() {
         StartSweep(0);
     else
         SetTriggerMode(TTriggerMode::Hold);
-    OnSweepDone();
 }
 
 // ---- Sweep time

@@ -196,7 +196,6 @@ public:
     TEvent<> OnStateChange;    // for the status registers
     TEvent<> OnStateEvent;     // for automation clients, after OnStateChange
     TEvent<> OnSweepComplete;  // a sweep has ended, also one of a procedure; the next one has not begun
-    TEvent<> OnSweepDone;      // the channels have been swept; the next sweep is under way already, if there is one
 
     void Remove(TFObject* item) noexcept override;
 

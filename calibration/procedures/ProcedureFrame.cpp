@@ -31,9 +31,12 @@ public:
             range->SetApplyCorrections(true);
             range->SetAverageCounter(0);
         }
-        for (const auto& [correction, after] : FDisabled) (FModule.Switches.*correction).SetQuietly(after);
+        for (const TDisabled& disabled : FDisabled) (FModule.Switches.*disabled.Correction).SetQuietly(disabled.Before);
         FProcedures.Running = FOuter;
         GuardedEvent([this] { Scanner().Return(FLoan); });
+        // Whoever shows or uses a switch that is another one now hears of it.
+        for (const TDisabled& disabled : FDisabled)
+            GuardedEvent([&] { (FModule.Switches.*disabled.Correction).Set(disabled.After); });
         GuardedEvent([this] { Scanner().RebuildScanList(); });
         if (FOuter) return;
         GuardedEvent([this] {
@@ -70,22 +73,26 @@ public:
     }
 
     void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after) {
-        (FModule.Switches.*correction).SetQuietly(true);
         if (const auto own = FindDisabled(correction); own != FDisabled.end()) {
-            own->second = after;
+            own->After = after;
             return;
         }
         // What an outer procedure has switched off stays so until its own end.
         for (TRunningProcedure* outer = FOuter; outer; outer = outer->FOuter)
             if (outer->FindDisabled(correction) != outer->FDisabled.end()) return;
-        FDisabled.emplace_back(correction, after);
+        TCorrectionSwitch& present = FModule.Switches.*correction;
+        FDisabled.push_back({correction, present, after});
+        present.SetQuietly(true);
     }
 
 private:
-    using TDisabled = std::vector<std::pair<TCorrectionSwitch TCorrectionSwitches::*, bool>>;
-
-    TDisabled::iterator FindDisabled(TCorrectionSwitch TCorrectionSwitches::*correction) noexcept {
-        return std::ranges::find(FDisabled, correction, &TDisabled::value_type::first);
+    struct TDisabled {
+        TCorrectionSwitch TCorrectionSwitches::*Correction;
+        bool Before;
+        bool After;
+    };
+    std::vector<TDisabled>::iterator FindDisabled(TCorrectionSwitch TCorrectionSwitches::*correction) noexcept {
+        return std::ranges::find(FDisabled, correction, &TDisabled::Correction);
     }
 
     TScanner& Scanner() const noexcept { return FModule.Scanner; }
@@ -114,7 +121,7 @@ private:
     TSweepLoan FLoan;
     size_t FRangeCount = 0;
     std::vector<std::unique_ptr<TRange>> FTemporary;
-    TDisabled FDisabled;  // with what the switches will be at the end
+    std::vector<TDisabled> FDisabled;
 };
 
 std::optional<TProcedureFrame> TProcedureFrame::Begin(TProcedures& procedures, const TFrameOptions& options) {

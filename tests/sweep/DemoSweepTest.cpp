@@ -162,7 +162,7 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         range.RebuildPoints();
         int sweeps = 0;
         std::string states;
-        const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++sweeps; });
+        const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
         const TListener onStateChange =
             scanner.OnStateChange.Listen([&] { states += scanner.GetStateName().toStdString() + " "; });
         scanner.StartSweep(0);
@@ -203,7 +203,7 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
         scanner.StartSweep(0);
     });
     int sweeps = 0;
-    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++sweeps; });
+    const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
     scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     EXPECT_EQ(range.PointCount(), 31);
@@ -262,7 +262,7 @@ TEST_F(DemoSweep, LeavesOutWhatIsNewerThanTheFrames) {
         if (range.CurrentPoint == 10) range.SetStartFrequency(500);
     });
     int sweeps = 0;
-    const TListener onSweepDone = Engine->Scanner.OnSweepDone.Listen([&] { ++sweeps; });
+    const TListener onSweepComplete = Engine->Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
     Engine->Scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     EXPECT_EQ(range.Points().Result.At(0, 0, 20), TComplex(1e-10));
@@ -284,7 +284,7 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerRemovesChannels) {
         Engine->Channels.erase(Engine->Channels.begin(), Engine->Channels.begin() + 2);
     });
     int sweeps = 0;
-    const TListener onSweepDone = Engine->Scanner.OnSweepDone.Listen([&] { ++sweeps; });
+    const TListener onSweepComplete = Engine->Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
     Engine->Scanner.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     ExpectFilter(last);
@@ -326,8 +326,6 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     AddChannel().SetIFBW(100);
     scanner.RebuildScanList();
 
-    int handled = 0;
-    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] { ++handled; });
     std::string progress;
     const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int, int maximum) {
         progress = title.toStdString() + " " + std::to_string(maximum);
@@ -348,13 +346,6 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     QCoro::Task<bool> second = wait.Wait({}, true);
     scanner.StopSweep();
     EXPECT_FALSE(RunTask(std::move(second)));
-
-    // The handler is back in its place.
-    Engine->Channels[0]->SetIFBW(30000);
-    scanner.StartSweep(0);
-    QCoro::Task<bool> state = scanner.WaitForState(TScannerState::Hold);
-    EXPECT_TRUE(RunTask(std::move(state)));
-    EXPECT_EQ(handled, 1);
 }
 
 TEST_F(DemoSweep, ReadsThePowerMeterPointByPoint) {
@@ -387,7 +378,7 @@ TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
     range.SetFOMAutoAdjust(true);
     scanner.RebuildScanList();
     int sweeps = 0;
-    const TListener onSweepDone = scanner.OnSweepDone.Listen([&] {
+    const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] {
         // Half a minute after the first sweep, but not right after the second one.
         if (sweeps == 0) range.FOMAdjustTime = TickMs() - 31000;
         if (++sweeps < 3) scanner.StartSweep(0);

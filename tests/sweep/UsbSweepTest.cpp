@@ -139,7 +139,7 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
         if (measured == 8) restart();
     });
     const TListener onSweepDone = range.OnSweepDone.Listen([&] { ++sweeps; });
-    const TListener onEnd = Scan.OnSweepDone.Listen([&] { EXPECT_EQ(measured, 13); });
+    const TListener onEnd = Scan.OnSweepComplete.Listen([&] { EXPECT_EQ(measured, 13); });
     Scan.StartSweep(0);
     EXPECT_TRUE(WaitUntil([&] { return sweeps > 0 && Scan.State() == TScannerState::Hold; }));
     EXPECT_EQ(restarts, 2);

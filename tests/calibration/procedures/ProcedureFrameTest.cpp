@@ -65,7 +65,7 @@ struct Frame : testing::Test {
             listeners += Model.Channels.ChannelView(i)->Range().OnSweepDone.Listen(
                 [&swept, i] { swept[static_cast<size_t>(i)] = true; });
         int sweeps = 0;
-        listeners += Scanner.OnSweepDone.Listen([&] { ++sweeps; });
+        listeners += Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
         EXPECT_EQ(WaitUntil([&] { return sweeps == 2; }, sweeping ? 10000 : 100), sweeping);
         for (int i = 0; i < MaxChannelCount; ++i)
             EXPECT_EQ(swept[static_cast<size_t>(i)], sweeping && Model.Channels.IsShown(i)) << i;
@@ -200,10 +200,27 @@ TEST_F(Frame, AChannelThatIsDeletedEndsItsMeasurement) {
     ExpectEverythingBack();
 }
 
+TEST_F(Frame, TellsOfASwitchThatEndsDifferently) {
+    TCorrectionSwitch& correction = Model.Module.Switches.SystemCorrectionDisabled;
+    for (const bool before : {false, true}) {
+        correction.Set(before);
+        int changes = 0;
+        const TListener listener = correction.OnChange.Listen([&] { ++changes; });
+        auto frame = TProcedureFrame::Begin(Procedures, {});
+        ASSERT_TRUE(frame);
+        frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
+        EXPECT_TRUE(correction);
+        EXPECT_EQ(changes, 0);
+        frame.reset();
+        EXPECT_FALSE(correction);
+        EXPECT_EQ(changes, before);
+    }
+}
+
 TEST_F(Frame, OnlyRestartBeginsASweepInHold) {
     Scanner.SetTriggerMode(TTriggerMode::Hold);
     int sweeps = 0;
-    const TListener listener = Scanner.OnSweepDone.Listen([&] { ++sweeps; });
+    const TListener listener = Model.Range.OnSweepDone.Listen([&] { ++sweeps; });
     for (const bool restart : {false, true}) {
         TResult result = TResult::None;
         StartTask(Procedure(result, {.Restart = restart}));
