@@ -2,71 +2,57 @@
 
 #include <QtEndian>
 #include <cmath>
-#include <memory>
 #include <vector>
 
-#include "instrument/Instrument.h"
-#include "model/Range.h"
-#include "sweep/Reduction.h"
-#include "sweep/ScannerModule.h"
+#include "bench/Calibrated.h"
 
-// From an answer of the instrument to a corrected point, with a user calibration. An analyzer sends up to 100,000
-// answers a second.
+// From an answer of the instrument to a corrected point, with the factory's and a user's calibration. An analyzer sends
+// up to 100,000 answers a second.
 
 namespace {
 
 constexpr int Points = 16001;
 
-const TComplex Er(0.9, -0.2), Ed(0.03, 0.01), Es(-0.1, 0.05), Et(0.5, 0.7), Ex(0.002, 0.001);
-
-TCalRange Calibration() {
-    TCalRange terms = TCalRangeFromFrequencies(std::vector<double>{0.1, 2000});
-    for (int i = 0; i < 2; ++i) {
-        terms.SetPortTerm1(0, i, Er);
-        terms.SetPortTerm2(0, i, Ed);
-        terms.SetPortTerm3(0, i, Es);
-        terms.SetPathTerm1(1, 0, i, Et);
-        terms.SetPathTerm2(1, 0, i, Ex);
-    }
-    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
-    terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
-    return terms;
-}
-
-std::vector<TReply> Answers() {
-    std::vector<TReply> answers(Points);
-    for (int i = 0; i < Points; ++i) {
-        TReply& answer = answers[static_cast<size_t>(i)];
-        qToLittleEndian(static_cast<uint16_t>(i), answer.Bytes.data());
-        const float readings[] = {0.3F, 0.1F, static_cast<float>(std::cos(i)), static_cast<float>(std::sin(i)),
-                                  0.7F, 0.7F};
-        for (size_t n = 0; n < 6; ++n) qToLittleEndian(readings[n], &answer.Bytes[4 + 4 * n]);
+// All answers of a sweep, as the instrument makes them from the frames that ask for them.
+std::vector<TReply> Answers(std::span<const TCmdRequest> frames) {
+    std::vector<TReply> answers;
+    for (const TCmdRequest& frame : frames) {
+        if (frame.Code() >= FrameCode::FirstOpcode) continue;
+        TReply& answer = answers.emplace_back();
+        qToLittleEndian(frame.Word(0), answer.Bytes.data());
+        qToLittleEndian(frame.Word(15), answer.Bytes.data() + 2);
+        const int i = static_cast<int>(answers.size());
+        const float readings[] = {
+            0.3F, 0.1F, static_cast<float>(std::cos(i)), static_cast<float>(std::sin(i)), 0.7F, 0.7F, 0.5F, -0.4F};
+        for (size_t n = 0; n < 8; ++n) qToLittleEndian(readings[n], &answer.Bytes[4 + 4 * n]);
     }
     return answers;
 }
 
 void AnswersToPoints(benchmark::State& state) {
-    TInstrument instrument(0);
-    TCalKitsModule kits(instrument);
-    TScannerModule module(kits);
-    const std::unique_ptr<TRange> range(New<TRange>(&module.Scanner, kits));
-    range->SetPoints(Points);
-    range->SetActive(true);
-    range->SetAverageEnabled(state.range(0) != 0);
-    range->BuildCalRange(std::make_shared<const TCalRange>(Calibration()));
-    module.Scanner.RebuildScanList();
-    module.Scanner.EnsureScanList();
-    const std::vector<TReply> answers = Answers();
+    TCalibratedEngine engine(static_cast<int>(state.range(0)));
+    TScanner& scanner = engine.Module.Scanner;
+    const auto range = engine.MakeChannel(Points);
+    range->SetAverageEnabled(state.range(1) != 0);
+    range->SetFOMState(state.range(2) != 0);
+    scanner.RebuildScanList();
+    scanner.EnsureScanList();
+    const std::vector<TReply> answers = Answers(scanner.ScanItems()[0].Commands);
     for (auto _ : state)
-        for (const TReply& answer : answers) module.Scanner.ProcessAnswer(answer);
+        for (const TReply& answer : answers) scanner.ProcessAnswer(answer);
     if (range->CurrentPoint != Points - 1) state.SkipWithError("points are missing");
-    state.SetItemsProcessed(state.iterations() * Points);
+    state.SetItemsProcessed(state.iterations() * static_cast<int64_t>(answers.size()));
 }
-BENCHMARK(AnswersToPoints)->ArgName("averaging")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(AnswersToPoints)
+    ->ArgNames({"model", "averaging", "offset"})
+    ->ArgsProduct({{0, 3, 9}, {0}, {0, 1}})
+    ->ArgsProduct({{0, 9}, {1}, {0}})
+    ->Unit(benchmark::kMillisecond);
 
-// Reference: nothing but the arithmetic of the two corrections.
+// Reference: nothing but the arithmetic of the two corrections, for two ports.
 void BareArithmetic(benchmark::State& state) {
-    const std::vector<TReply> answers = Answers();
+    const TComplex Er(0.9, -0.2), Ed(0.03, 0.01), Es(-0.1, 0.05), Et(0.5, 0.7), Ex(0.002, 0.001);
+    const std::vector<TReply> answers = Answers(std::vector<TCmdRequest>(Points));
     std::vector<TComplex> s11(Points), s21(Points);
     for (auto _ : state) {
         for (size_t i = 0; i < answers.size(); ++i) {

@@ -1,16 +1,12 @@
 #include <benchmark/benchmark.h>
 
 #include <fstream>
-#include <memory>
 #include <string>
 #include <vector>
 
-#include "instrument/Instrument.h"
-#include "model/Range.h"
-#include "sweep/Reduction.h"
-#include "sweep/ScannerModule.h"
+#include "bench/Calibrated.h"
 
-// What stands between a change of settings and the next sweep: the frames of nine channels with 200,001 points each.
+// What stands between a change of settings and the next sweep: the frames of channels with 200,001 points.
 
 namespace {
 
@@ -25,72 +21,68 @@ double ResidentMegabytes() {
 }
 
 struct TChannels {
-    // The point count of the largest models with the planner and the frames of the ZM4800 family.
-    TChannels() {
-        Instrument.Device.SetModelIndex(0);
-        Instrument.SynthesizerBase.Multipliers.BuildMultiplierTable(3095, 4095, 0.78, 0.22);
-        Instrument.SyntZM4800.ApplySettings(TZM4800Settings::ForModel(0));
+    TChannels(int modelIndex, int count) : Engine(modelIndex) {
         const double before = ResidentMegabytes();
-        for (int i = 0; i < Channels; ++i) {
-            Ranges.emplace_back(New<TRange>(&Module.Scanner, Kits));
-            Ranges.back()->SetPoints(Points);
-            Ranges.back()->SetActive(true);
-        }
-        Module.Scanner.RebuildScanList();
-        Module.Scanner.EnsureScanList();
-        // Measured and calibrated, as in use.
-        const auto calibration = [] {
-            TCalRange terms = TCalRangeFromFrequencies(std::vector<double>{0.1, 2000});
-            for (int i = 0; i < 2; ++i) {
-                terms.SetPortTerm1(0, i, 0.9);
-                terms.SetPortTerm2(0, i, 0.1);
-                terms.SetPortTerm3(0, i, 0.1);
-                terms.SetPathTerm1(1, 0, i, 0.8);
-            }
-            terms.SetCalType(0, 0, TCalMethod::FullOnePort);
-            terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
-            return std::make_shared<const TCalRange>(terms);
-        }();
+        for (int i = 0; i < count; ++i) Ranges.push_back(Engine.MakeChannel(Points));
+        Build();
+        // Measured, as in use.
         for (const auto& range : Ranges) {
-            range->BuildCalRange(calibration);
-            for (int i = 0; i < range->PointCount(); ++i) ProcessMeasuredBlock(Module, *range, 0, i, 1, 0.5, 0.5);
+            for (const auto [r, s] : Engine.Instrument.Device.Facts().MeasuredPairs)
+                for (int i = 0; i < Points; ++i) {
+                    range->SetPointRawValue(r, s, 0.5, i);
+                    range->SetPointCorrectedValue(r, s, 0.5, i);
+                    range->SetPointResult(r, s, 0.5, i);
+                }
         }
         Megabytes = ResidentMegabytes() - before;
     }
 
-    TInstrument Instrument{3};
-    TCalKitsModule Kits{Instrument};
-    TScannerModule Module{Kits};
+    void Build() {
+        Engine.Module.Scanner.RebuildScanList();
+        Engine.Module.Scanner.EnsureScanList();
+    }
+    void Report(benchmark::State& state) {
+        size_t frames = 0;
+        for (const TScanItem& item : Engine.Module.Scanner.ScanItems()) frames += item.Commands.size();
+        if (frames < Ranges.size() * Points) state.SkipWithError("frames are missing");
+        state.counters["frames"] = static_cast<double>(frames);
+        state.counters["memory_MB"] = Megabytes;
+    }
+
+    TCalibratedEngine Engine;
     std::vector<std::unique_ptr<TRange>> Ranges;
     double Megabytes = 0;
 };
 
-TChannels& Nine() {
-    static TChannels channels;
-    return channels;
-}
-
+// Other powers: the points stay, the frames don't.
 void FramesAfterTenSetters(benchmark::State& state) {
-    TChannels& channels = Nine();
-    TScanner& scanner = channels.Module.Scanner;
+    TChannels channels(static_cast<int>(state.range(0)), Channels);
     double power = 0;
     for (auto _ : state) {
         for (int i = 0; i < 10; ++i) {
             power = power == 0 ? -10 : 0;
             for (const auto& range : channels.Ranges) range->SetOutputPower(power - i);
-            scanner.RebuildScanList();
+            channels.Engine.Module.Scanner.RebuildScanList();
         }
-        scanner.EnsureScanList();
+        channels.Build();
     }
-    size_t frames = 0;
-    for (const TScanItem& item : scanner.ScanItems()) frames += item.Commands.size();
-    if (frames < static_cast<size_t>(Channels) * Points) state.SkipWithError("frames are missing");
-    state.counters["frames"] = static_cast<double>(frames);
-    state.counters["memory_MB"] = channels.Megabytes;
+    channels.Report(state);
 }
-BENCHMARK(FramesAfterTenSetters)->Unit(benchmark::kMillisecond);
+BENCHMARK(FramesAfterTenSetters)->ArgName("model")->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Reference: as many frames copied.
+// Another frequency in one channel: points, corrections and frames are new.
+void SweepAfterNewFrequency(benchmark::State& state) {
+    TChannels channels(static_cast<int>(state.range(0)), 1);
+    double stop = 2000;
+    for (auto _ : state) {
+        channels.Ranges[0]->SetStopFrequency(stop += 1);
+        channels.Build();
+    }
+    channels.Report(state);
+}
+BENCHMARK(SweepAfterNewFrequency)->ArgName("model")->Arg(3)->Arg(9)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Reference: as many frames copied as nine channels of two ports have.
 void CopiedFrames(benchmark::State& state) {
     std::vector<TCmdRequest> frames(static_cast<size_t>(Channels) * Points);
     std::vector<TCmdRequest> copy;

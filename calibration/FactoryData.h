@@ -35,6 +35,9 @@ struct TPowerCalPoint {
     std::array<std::array<float, 11>, 8> StepPower{};
 };
 
+// The code of the attenuator with which a table of the QJ family is measured. Higher ones attenuate more.
+constexpr int QJReferenceAttenuator = 2;
+
 struct TQJv1PowerCalPoint {
     double Frequency = 0;
     // With Code.
@@ -59,6 +62,10 @@ struct TFactoryData {
     TLevelCodes LevelCodes = LevelCodeTable(0);  // with which PowerTable was measured
     std::vector<TQJv1PowerCalPoint> QJPowerTable;
 
+    // QJ family: what brings readings at the alternative intermediate frequency to those at the main one. Receivers of
+    // the reference, of the port that drives, of ports 3 and 4.
+    std::array<TComplex, 4> AlternativeIfFactors = {1, 1, 1, 1};
+
     // There is no usable power table.
     bool PowerCalFailed() const noexcept;
 
@@ -67,4 +74,7 @@ struct TFactoryData {
 
     // The setting for a power at a frequency; none without data for it.
     std::optional<TSourceSetting> SourcePowerSettingAt(double power, double f) const noexcept;
+
+    // QJ family: the power that the attenuator leaves over, with the table's own level codes; none without data for it.
+    std::optional<double> QJSourcePowerAt(int attenuator, double f) const noexcept;
 };

@@ -15,8 +15,6 @@ constexpr size_t LeastQJRecords = 32;
 constexpr int MostLevelCode = 4095;
 
 constexpr double SameFrequency = 1e-6;  // a synthesizer comes as near as that
-// The setting of the attenuator with which a table of the QJ family is measured, and the highest one.
-constexpr int QJAttenuatorAtCode = 2;
 constexpr int MostQJAttenuator = 127;
 
 constexpr TLevelCodes CommonLevelCodes = {450, 500, 560, 630, 710, 800, 890, 990, 1120, 1260, 1450};
@@ -138,6 +136,13 @@ std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, d
     if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
     const auto found = PowerAt(QJPowerTable, f);
     if (!found) return std::nullopt;
-    const int steps = ToInt(std::floor((found->Power - power) / found->StepSize) + QJAttenuatorAtCode);
+    const int steps = ToInt(std::floor((found->Power - power) / found->StepSize) + QJReferenceAttenuator);
     return TSourceSetting{found->Code, Limit(steps, 0, MostQJAttenuator)};
+}
+
+std::optional<double> TFactoryData::QJSourcePowerAt(int attenuator, double f) const noexcept {
+    if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
+    const auto found = PowerAt(QJPowerTable, f);
+    if (!found) return std::nullopt;
+    return found->Power - (attenuator - QJReferenceAttenuator) * found->StepSize;
 }

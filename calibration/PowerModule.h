@@ -43,7 +43,7 @@ public:
     bool ReceiverCalFailed() const noexcept;
 
     // Error terms of the instrument itself; null without system calibration.
-    const TCalRange* ErrorTerms() const noexcept { return FErrorTerms.get(); }
+    const std::shared_ptr<const TCalRange>& ErrorTerms() const noexcept { return FErrorTerms; }
     // The linear factor from what a receiver shows to the power at its port.
     double GetReceiverCorrection(double f) const noexcept;
 
@@ -55,5 +55,5 @@ public:
 private:
     const TInstrument& FInstrument;
     std::unique_ptr<const TPowerData> FPower;
-    std::unique_ptr<const TCalRange> FErrorTerms;
+    std::shared_ptr<const TCalRange> FErrorTerms;
 };

@@ -14,8 +14,8 @@ QString SelfTest(const TProgram& program) {
     if (!module.Scanner.Ready()) return QStringLiteral("Not ready");
     QString failures;
     if (!program.Instrument.Device.DemoMode()) {
-        if (!module.Factory.ErrorTerms) failures += u"System Cal Failure;";
-        if (module.Factory.PowerCalFailed()) failures += u"Power Cal Failure;";
+        if (!module.Driver().FactoryTerms()) failures += u"System Cal Failure;";
+        if (module.Driver().PowerCalFailed()) failures += u"Power Cal Failure;";
         if (module.Scanner.LevelOverload() || module.Scanner.Port1Overload() || module.Scanner.Port2Overload())
             failures += u"Overload;";
     }

@@ -175,6 +175,8 @@ public:
 
     // All of it, as the settings say; none while it is off.
     std::optional<TFrequencyOffset> FrequencyOffset() const;
+    // As it acts on the points: a sweep at one frequency has none.
+    std::optional<TFrequencyOffset> OffsetOfPoints() const;
     double PortFrequency(int port, double f) const;
     double PortFrequencyAdjustment(int port) const;
     double StimulusFrequency(int port, double fPort) const;

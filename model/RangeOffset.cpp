@@ -24,6 +24,11 @@ std::optional<TFrequencyOffset> TRange::FrequencyOffset() const {
     return offset;
 }
 
+std::optional<TFrequencyOffset> TRange::OffsetOfPoints() const {
+    const bool oneFrequency = FSettings.SweepMode == TSweepMode::VVM || FSettings.SweepMode == TSweepMode::POW;
+    return oneFrequency ? std::nullopt : FrequencyOffset();
+}
+
 double TRange::PortFrequency(int port, double f) const {
     const size_t p = OffsetPortIndex(port);
     return FSettings.FOMState ? FrequencyOffset()->PortFrequency(p, f) : f;

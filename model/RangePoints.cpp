@@ -8,11 +8,9 @@
 // Makes the list of points from the settings.
 
 void TRange::BuildPoints() {
-    const TSweepMode mode = FSettings.SweepMode;
-    TPointRequest request{.Frequency = WantedFrequencies(), .LastMayBeMissing = mode == TSweepMode::SEGM};
-    // At one frequency an offset has no effect.
-    if (mode != TSweepMode::VVM && mode != TSweepMode::POW) request.Offset = FrequencyOffset();
-    TakePlan(Instrument().Planner().Plan(std::move(request)));
+    TakePlan(Instrument().Planner().Plan({.Frequency = WantedFrequencies(),
+                                          .Offset = OffsetOfPoints(),
+                                          .LastMayBeMissing = FSettings.SweepMode == TSweepMode::SEGM}));
     FindSegments();
     ResetMeasuredData();
     FillPowersAndFilters();

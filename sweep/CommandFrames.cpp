@@ -1,6 +1,7 @@
 #include "sweep/CommandFrames.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
@@ -9,12 +10,10 @@
 uint16_t IfBandwidthCode(int hz) noexcept {
     if (hz <= 0) return 0;
     if (hz < 10) return static_cast<uint16_t>(0xFF00 | hz * 10);
+    const int hundredth = hz / 100;
     int exponent = 0;
     int unit = 1;
-    while (hz / unit >= 100) {
-        unit *= 10;
-        ++exponent;
-    }
+    for (; unit <= hundredth; unit *= 10) ++exponent;
     return static_cast<uint16_t>(exponent << 8 | (hz / unit + (hz % unit * 2LL >= unit)));
 }
 
@@ -27,6 +26,16 @@ uint32_t DelayTicks(double ms) noexcept {
 
 uint32_t FineDelayTicks(double ms) noexcept {
     return ToUInt32(ms / 0.0001 + TickRounding);
+}
+
+bool IsUpAt(int point, int count) noexcept {
+    return point / std::max(1, count / 20) % 2 != 0;
+}
+
+int RampAt(int point, int count, int low, int high) noexcept {
+    const double half = count / 2.0;
+    const double place = std::fmod(point + count / 4.0, half);
+    return ToInt(std::floor(place * (high - low) / half)) + low;
 }
 
 TCmdRequest CommandFrame(uint16_t opcode, int argument) noexcept {

@@ -21,3 +21,8 @@ uint32_t FineDelayTicks(double ms) noexcept;
 uint32_t TriggerTicks(double seconds) noexcept;
 
 TCmdRequest CommandFrame(uint16_t opcode, int argument = 0) noexcept;
+
+// Patterns of source codes over a sweep, for service: a square wave that changes at each twentieth of the points, and
+// two ramps, of which the first begins half way up.
+bool IsUpAt(int point, int count) noexcept;
+int RampAt(int point, int count, int low, int high) noexcept;

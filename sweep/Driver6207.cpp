@@ -6,6 +6,10 @@
 
 namespace {
 
+QCoro::Task<> LoadFactoryData(TScannerModule& module) {
+    return module.PowerModule.Load(module.Scanner.Memory);
+}
+
 QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
     const TCheckedBlock trim = co_await module.Scanner.Memory.ReadDeviceMemoryChecked(12, 2);
     if (!trim.Good) co_return;
@@ -15,14 +19,18 @@ QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
     module.Scanner.SendCommand(frame);
 }
 
-constexpr TFamilyDriver::TStep Steps[] = {&StartUp::SourceOff, &ApplyStoredTrim, &StartUp::InitHardware,
-                                          &StartUp::SourceAsSet, &StartUp::Rebuild};
+constexpr TFamilyDriver::TStep Steps[] = {&StartUp::SourceOff,    &LoadFactoryData,      &ApplyStoredTrim,
+                                          &StartUp::InitHardware, &StartUp::SourceAsSet, &StartUp::Rebuild};
 
 class TDriver6207 : public TFamilyDriver {
 public:
     using TFamilyDriver::TFamilyDriver;
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
+
+    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
+        Append6207Frames(FModule, range, frames);
+    }
 
     void BeforeItem(const TRange& range) override {
         if (FModule.Scanner.DisableRFOut()) return;
@@ -36,8 +44,16 @@ public:
     }
 
     TReport TakePoint(TRange& range, int point, const TReply& answer) override {
-        return {ProcessMeasuredAnswer(FModule, range, point, answer)};
+        return {ProcessTwoPortAnswer(FModule, range, point, answer)};
     }
+
+    bool PowerCalFailed() const override { return FModule.PowerModule.PowerCalFailed(); }
+
+    bool ReceiversReadPower() const override { return !FModule.PowerModule.ReceiverCalFailed(); }
+
+    double ReceiverFactorAt(double f) const override { return FModule.PowerModule.GetReceiverCorrection(f); }
+
+    std::shared_ptr<const TCalRange> FactoryTerms() const override { return FModule.PowerModule.ErrorTerms(); }
 };
 
 }  // namespace

@@ -1,5 +1,8 @@
+#include <cmath>
+
 #include "instrument/Instrument.h"
 #include "sweep/FamilyDriver.h"
+#include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
 
 namespace {
@@ -21,7 +24,66 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !FModule.Factory.PowerCalFailed(); }
+    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
+        AppendQJFrames(FModule, range, frames);
+    }
+
+    int PointOf(const TReply& answer) const noexcept override { return answer.Arg() << 8 | (answer.Code() & 0xFF); }
+
+    TReport TakePoint(TRange& range, int point, const TReply& answer) override {
+        if (range.VCOCalibrationMode()) {
+            // An oscillator has been tuned: the answer is the code that does it.
+            range.SetStepIndex(point);
+            FModule.Instrument.SynthQJ.StoreVcoCode(point, answer.Word(4));
+            return {};
+        }
+        const int source = answer.Code() >> 8 & 15;
+        if (source >= TPairColumns::Sources) return {};
+        static constexpr std::array receivers = {2, 3};
+        TReadings readings{source,
+                           ReadingAt(answer, 28),
+                           ReadingAt(answer, 4),
+                           receivers,
+                           {ReadingAt(answer, 12), ReadingAt(answer, 20)}};
+        if (IsAlternativeIf(range, point)) {
+            const std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
+            readings.Reference *= factors[0];
+            readings.Reflected *= factors[1];
+            for (size_t i = 0; i < 2; ++i) readings.Transmitted[i] *= factors[i + 2];
+        }
+        if (range.Settings().FOMState) {
+            if (const auto sent = ReferenceAsSent(range, point)) readings.Reference = *sent;
+            ProcessFourPortFOMBlock(FModule, range, point, readings);
+        } else {
+            ProcessMeasuredBlock(FModule, range, point, readings);
+        }
+        return {.SyncFail = answer.Byte(63) != 0};
+    }
+
+    bool PowerCalFailed() const override { return FModule.Factory.PowerCalFailed(); }
+
+    bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !PowerCalFailed(); }
+
+    double ReceiverFactorAt(double f) const override { return FModule.Factory.PowerCorrectionFactorAt(f); }
+
+    std::shared_ptr<const TCalRange> FactoryTerms() const override { return FModule.Factory.ErrorTerms; }
+
+private:
+    static bool IsAlternativeIf(const TRange& range, int point) {
+        const std::span settings = range.Points().Plan->SettingsOf<TQJPointSetting>(1);
+        return static_cast<size_t>(point) < settings.size() && settings[static_cast<size_t>(point)].QJIfMode == 1;
+    }
+
+    // What the reference receiver would read if it could hear the source, from the codes that were sent.
+    std::optional<double> ReferenceAsSent(const TRange& range, int point) const {
+        const TFPoints& points = range.Points();
+        const size_t i = static_cast<size_t>(point);
+        double f = points.Frequency[i];
+        if (const auto offset = range.OffsetOfPoints()) f = offset->PortFrequency(0, f);
+        const auto power = FModule.Factory.QJSourcePowerAt(points.FrameByte24[i], f);
+        if (!power) return std::nullopt;
+        return std::pow(10, *power / 20) / ReceiverFactorAt(f);
+    }
 };
 
 }  // namespace

@@ -1,6 +1,3 @@
-#include <algorithm>
-#include <complex>
-
 #include "instrument/Instrument.h"
 #include "sweep/FamilyDriver.h"
 #include "sweep/Reduction.h"
@@ -21,29 +18,23 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    void AppendFrames(const TRange& range, std::vector<TCmdRequest>& frames) const override {
+    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
         AppendZM4800Frames(FModule, range, frames);
     }
 
     int PointOf(const TReply& answer) const noexcept override { return answer.Code() & 0x3FFF; }
 
     TReport TakePoint(TRange& range, int point, const TReply& answer) override {
-        return {ProcessMeasuredAnswer(FModule, range, point, answer)};
+        return {ProcessTwoPortAnswer(FModule, range, point, answer)};
     }
 
-    bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !FModule.Factory.PowerCalFailed(); }
+    bool PowerCalFailed() const override { return FModule.Factory.PowerCalFailed(); }
+
+    bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !PowerCalFailed(); }
 
     double ReceiverFactorAt(double f) const override { return FModule.Factory.PowerCorrectionFactorAt(f); }
 
     std::shared_ptr<const TCalRange> FactoryTerms() const override { return FModule.Factory.ErrorTerms; }
-
-    TPairTerms OffsetTerms(double f1, double f2) const override {
-        const TCalRange* const factory = FModule.Factory.ErrorTerms.get();
-        if (!factory) return {};
-        TPairTerms terms = factory->InterpolatePortTerms(0, f1);
-        terms.PathTerm1 = factory->InterpolatePathTerm1(1, 0, f2);
-        return terms;
-    }
 };
 
 }  // namespace

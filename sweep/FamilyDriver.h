@@ -37,7 +37,7 @@ public:
     // Appends all that measures a range once, as many passes as it takes: every settings frame before the first point
     // that needs it, and at the end the closing frame, whose answer ends the item. In power-measurement mode it is the
     // one point whose turn it is, without a closing frame.
-    virtual void AppendFrames(const TRange& /*range*/, std::vector<TCmdRequest>& /*frames*/) const {}
+    virtual void AppendFrames(TRange& /*range*/, std::vector<TCmdRequest>& /*frames*/) const {}
 
     // Right before the frames of a range are sent.
     virtual void BeforeItem(const TRange& /*range*/) {}
@@ -56,13 +56,13 @@ public:
 
     // ---- Factory data, at frequencies in MHz
 
+    // Whether the source has the power that is asked for.
+    virtual bool PowerCalFailed() const { return true; }
     // Whether a receiver alone reads the power at its port.
     virtual bool ReceiversReadPower() const { return false; }
     virtual double ReceiverFactorAt(double /*f*/) const { return 1; }
     // Error terms of the instrument, on their own grid; null without any.
     virtual std::shared_ptr<const TCalRange> FactoryTerms() const { return nullptr; }
-    // In frequency offset mode: the port terms of port 1 at one frequency, the tracking to port 2 at the other.
-    virtual TPairTerms OffsetTerms(double /*f1*/, double /*f2*/) const { return {}; }
 
 protected:
     TScannerModule& FModule;

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <functional>
 #include <optional>
 
@@ -35,6 +34,7 @@ public:
           FRange(range),
           FSettings(range.Settings()),
           FPoints(range.Points()),
+          FOffset(range.OffsetOfPoints()),
           FFrames(frames) {
         for (size_t pass = 0; pass < 2; ++pass)
             FPointSettings[pass] = FPoints.Plan->SettingsOf<TZM4800PointSetting>(static_cast<int>(pass));
@@ -104,7 +104,7 @@ private:
     void AddReceiverSettings(bool last, int point, bool forced, int attenuator) {
         const uint32_t delay = DelayTicks(FRange.GetPointDelay(point));
         const uint32_t measure = last ? std::max(FMeasureTicks, FBackScanTicks) : FMeasureTicks;
-        const TReceiverSettings settings = {BandwidthCode(FPoints.IFBW[static_cast<size_t>(point)]),
+        const TReceiverSettings settings = {IfBandwidthCode(FPoints.IFBW[static_cast<size_t>(point)]),
                                             Saturated(std::min(measure, 0xFFFFu) + delay),
                                             static_cast<uint16_t>(attenuator)};
         // At one frequency only the first point has to wait for the synthesizers.
@@ -120,14 +120,6 @@ private:
         FFrames.push_back(frame);
     }
 
-    uint16_t BandwidthCode(int hz) noexcept {
-        if (hz != FBandwidth) {
-            FBandwidth = hz;
-            FBandwidthCode = IfBandwidthCode(hz);
-        }
-        return FBandwidthCode;
-    }
-
     // Level and attenuator codes of a point. All modes but the first are for service: constants, a square wave and a
     // ramp over the sweep, of the level or of the attenuator.
     TSourceSetting SourceSetting(int point) const {
@@ -135,7 +127,6 @@ private:
         if (scanner.DisableRFOut()) return {0, 7};
         const TZM4800Settings& planner = FPlanner.Settings();
         const int count = FPoints.Count();
-        const bool odd = point / std::max(1, count / 20) % 2 != 0;
         TSourceSetting source = {planner.ConstantCode, FPlanner.GetAttenuatorCode()};
         switch (planner.LevelMode) {
             case TLevelMode::StandartCalibration:
@@ -145,16 +136,13 @@ private:
             case TLevelMode::ConstantCode:
                 break;
             case TLevelMode::DACMeandr:
-                source.Level = odd ? planner.UpCode : planner.DownCode;
+                source.Level = IsUpAt(point, count) ? planner.UpCode : planner.DownCode;
                 break;
-            case TLevelMode::DACRamp: {
-                const double half = count / 2.0;
-                const double place = std::fmod(point + count / 4.0, half);
-                source.Level = ToInt(std::floor(place * (planner.UpCode - planner.DownCode) / half)) + planner.DownCode;
+            case TLevelMode::DACRamp:
+                source.Level = RampAt(point, count, planner.DownCode, planner.UpCode);
                 break;
-            }
             case TLevelMode::AttMeandr:
-                if (odd) source.Attenuator = 0;
+                if (IsUpAt(point, count)) source.Attenuator = 0;
                 break;
             case TLevelMode::AttRamp: {
                 static constexpr std::array<int, 8> steps = {0, 4, 1, 5, 2, 6, 3, 7};  // by 8 dB each
@@ -171,7 +159,7 @@ private:
         const double f = FPoints.Frequency[static_cast<size_t>(point)];
         return FModule.Factory.SourcePowerSettingAt(
             FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled),
-            FRange.PortFrequency(0, f) + FRange.PortFrequencyAdjustment(0));
+            FOffset ? FOffset->AdjustedFrequency(0, f) : f);
     }
 
     const TScannerModule& FModule;
@@ -179,6 +167,7 @@ private:
     const TRange& FRange;
     const TRangeSettings& FSettings;
     const TFPoints& FPoints;
+    const std::optional<TFrequencyOffset> FOffset;
     std::vector<TCmdRequest>& FFrames;
 
     std::array<std::span<const TZM4800PointSetting>, 2> FPointSettings;
@@ -190,8 +179,6 @@ private:
 
     TControlWords FControlWords{};
     TReceiverSettings FReceiver;
-    int FBandwidth = 0;
-    uint16_t FBandwidthCode = 0;
 };
 
 }  // namespace

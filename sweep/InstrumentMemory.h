@@ -4,6 +4,8 @@
 #include <QCoroTask>
 #include <cstdint>
 
+#include "calibration/PowerModule.h"
+
 struct TScannerModule;
 
 // Instrument memory with the checksum behind it. `Next` is the address that the reading reached, good or not.
@@ -14,12 +16,12 @@ struct TCheckedBlock {
 };
 
 // The memory of the connected instrument, with its factory data and its identity.
-class TInstrumentMemory {
+class TInstrumentMemory : public TReadableMemory {
 public:
     explicit TInstrumentMemory(TScannerModule& module) noexcept : FModule(module) {}
 
     // What came, which may be less than asked for; nothing while not connected.
-    QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count);
+    QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count) override;
     QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
 
     // Steps of the start-up: into TDevice.

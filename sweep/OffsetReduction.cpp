@@ -9,28 +9,36 @@ namespace {
 
 // What the factory knows about the receivers at the frequencies of the two ports.
 struct TOffsetTerms {
-    double Factor1 = 1;  // receiver factor at the frequency of port 1
-    double Factor2 = 1;  // at that of port 2
-    TPairTerms Terms;    // port terms at port 1, tracking at port 2
-};
+    double Frequency1, Frequency2;
+    double Factor1 = 1, Factor2 = 1;
+    std::shared_ptr<const TCalRange> Terms;
 
-TOffsetTerms TermsAt(const TScannerModule& module, const TRange& range, int point) {
-    TOffsetTerms result;
-    if (module.Switches.ReceiverCorrectionDisabled) return result;
-    const TFamilyDriver& driver = module.Driver();
-    const double f = range.Points().Frequency[static_cast<size_t>(point)];
-    const double f1 = range.PortFrequency(0, f);
-    const double f2 = range.PortFrequency(1, f);
-    result.Factor1 = driver.ReceiverFactorAt(f1);
-    result.Factor2 = driver.ReceiverFactorAt(f2);
-    result.Terms = driver.OffsetTerms(f1, f2);
-    return result;
-}
+    TOffsetTerms(const TScannerModule& module, const TRange& range, int point) {
+        Frequency1 = Frequency2 = range.Points().Frequency[static_cast<size_t>(point)];
+        if (module.Switches.ReceiverCorrectionDisabled) return;
+        if (const auto offset = range.OffsetOfPoints()) {
+            Frequency1 = offset->PortFrequency(0, Frequency1);
+            Frequency2 = offset->PortFrequency(1, Frequency2);
+        }
+        const TFamilyDriver& driver = module.Driver();
+        Factor1 = driver.ReceiverFactorAt(Frequency1);
+        Factor2 = driver.ReceiverFactorAt(Frequency2);
+        Terms = driver.FactoryTerms();
+    }
+
+    // Of the port that drives, at its frequency.
+    TPairTerms PortTerms() const { return Terms ? Terms->InterpolatePortTerms(0, Frequency1) : TPairTerms(); }
+    // From what a port receives to the power there.
+    TComplex Scale(int r, int s) const {
+        return Divide(Factor2, Terms ? Terms->InterpolatePathTerm1(r, s, Frequency2) : 1);
+    }
+};
 
 }  // namespace
 
 void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b, TComplex a) {
-    const auto [factor1, factor2, terms] = TermsAt(module, range, point);
+    const TOffsetTerms factory(module, range, point);
+    const TPairTerms terms = factory.PortTerms();
     const bool system = !module.Switches.SystemCorrectionDisabled;
     const bool averaging = range.Settings().AverageEnabled;
     const int count = range.AverageCounter();
@@ -41,13 +49,13 @@ void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point,
         // The reflection, with the receivers at the frequency of port 1. The stored reading is scaled by the factor of
         // port 2 all the same, and the terms with it, so that S11 does not depend on it.
         const TComplex phase = Divide(std::abs(r), r);
-        const TComplex scale = Divide(factor2, terms.PortTerm1);
+        const TComplex scale = Divide(factory.Factor2, terms.PortTerm1);
         a = Average(points.Raw.At(0, 0, point), a * phase * scale, averaging, count);
-        reference = Average(reference, r * phase * factor1, averaging, count);
+        reference = Average(reference, r * phase * factory.Factor1, averaging, count);
         points.Raw.Set(0, 0, point, a);
         TComplex s11 = Divide(a, reference);
         if (system) {
-            const TComplex rescale = scale / factor1;
+            const TComplex rescale = scale / factory.Factor1;
             s11 = CorrectReflection(s11, terms.PortTerm1 * rescale, terms.PortTerm2 * rescale, terms.PortTerm3);
         }
         points.Corrected.Set(0, 0, point, s11);
@@ -56,11 +64,30 @@ void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point,
 
     // The transmission: waves of different frequencies have no common phase, only the magnitude counts. Its tracking
     // is in the stored reading.
-    const TComplex wave = std::abs(b) * Divide(factor2, terms.PathTerm1);
-    b = Average(points.Raw.At(1, 0, point), wave, averaging, count);
+    b = Average(points.Raw.At(1, 0, point), std::abs(b) * factory.Scale(1, 0), averaging, count);
     points.Raw.Set(1, 0, point, b);
     double s21 = std::abs(Divide(b, reference));
     if (system) s21 = CorrectScalarTransmission(points.Corrected.At(0, 0, point), terms.PortTerm3, 1, s21);
     points.Corrected.Set(1, 0, point, s21);
     if (!range.PowerMeasurement()) range.FinishPoint(0, point);
+}
+
+void ProcessFourPortFOMBlock(TScannerModule& module, TRange& range, int point, const TReadings& readings) {
+    const TOffsetTerms factory(module, range, point);
+    const bool averaging = range.Settings().AverageEnabled;
+    const int count = range.AverageCounter();
+    const int s = readings.Source;
+    TFPoints& points = range.MutablePoints();
+    TComplex& reference = points.Aux[static_cast<size_t>(s)][static_cast<size_t>(point)];
+    reference = Average(reference, std::abs(readings.Reference) * factory.Factor1, averaging, count);
+    const auto take = [&](int r, TComplex wave, TComplex scale) {
+        wave = Average(points.Raw.At(r, s, point), std::abs(wave * scale), averaging, count);
+        points.Raw.Set(r, s, point, wave);
+        points.Corrected.Set(r, s, point, std::abs(Divide(wave, reference)));
+    };
+    const TComplex tracking = factory.Terms ? factory.Terms->InterpolatePortTerms(s, factory.Frequency2).PortTerm1 : 1;
+    take(s, readings.Reflected, Divide(factory.Factor2, tracking));
+    for (size_t i = 0; i < readings.Receivers.size(); ++i)
+        take(readings.Receivers[i], readings.Transmitted[i], factory.Scale(readings.Receivers[i], s));
+    if (!range.PowerMeasurement()) range.FinishPoint(s, point);
 }

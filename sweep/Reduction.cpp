@@ -18,74 +18,79 @@ TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexc
     return (stored * n + value) / (n + 1);
 }
 
-double ProcessMeasuredAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer) {
-    const auto reading = [&](int byte) {
-        const TComplex value(answer.Float(byte), answer.Float(byte + 4));
-        return value == 0.0 ? TComplex(1e-9, 1e-9) : value;
-    };
-    const TComplex a = reading(4);
-    const TComplex b = reading(12);
-    const TComplex r = reading(20);
-    ProcessMeasuredBlock(module, range, answer.Code() >> 15, point, r, b, a);
+TComplex ReadingAt(const TReply& answer, int byte) noexcept {
+    const TComplex value(answer.Float(byte), answer.Float(byte + 4));
+    return value == 0.0 ? TComplex(1e-9, 1e-9) : value;
+}
+
+double ProcessTwoPortAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer) {
+    static constexpr std::array secondPort = {1};
+    const TComplex a = ReadingAt(answer, 4), b = ReadingAt(answer, 12), r = ReadingAt(answer, 20);
+    if (range.Settings().FOMState)
+        ProcessFOMBlock(module, range, answer.Code() >> 15, point, r, b, a);
+    else
+        ProcessMeasuredBlock(module, range, point, {0, r, a, secondPort, {b}});
     return std::max(std::norm(a), std::norm(b));
 }
 
-void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b,
-                          TComplex a) {
-    const TRangeSettings& settings = range.Settings();
-    if (settings.FOMState) {
-        ProcessFOMBlock(module, range, pass, point, r, b, a);
-        return;
-    }
+void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int point, TReadings readings) {
     const TCorrectionSwitches& switches = module.Switches;
+    const int s = readings.Source;
+    auto& [source, r, a, receivers, transmitted] = readings;
 
     // Phases count from the reference receiver.
     const TComplex phase = Divide(std::abs(r), r);
-    a *= phase;
-    b *= phase;
     r *= phase;
+    a *= phase;
 
-    TComplex er = 1, ed = 0, es = 0, et = 1;
-    if (const TCalRange* const terms = range.FactoryTerms(); terms && !switches.SystemCorrectionDisabled) {
-        er = terms->PortTerm1().At(0, 0, point);
-        ed = terms->PortTerm2().At(0, 0, point);
-        es = terms->PortTerm3().At(0, 0, point);
-        et = terms->PathTerm1().At(1, 0, point);
+    TComplex er = 1, ed = 0, es = 0;
+    const TCalRange* const terms = switches.SystemCorrectionDisabled ? nullptr : range.FactoryTerms();
+    if (terms) {
+        er = terms->PortTerm1().At(s, s, point);
+        ed = terms->PortTerm2().At(s, s, point);
+        es = terms->PortTerm3().At(s, s, point);
     }
 
     // The stored readings are powers at the ports: tracking goes into them here and leaves the terms.
-    if (!switches.ReceiverCorrectionDisabled) {
-        const double k = range.ReceiverCorrections[static_cast<size_t>(point)];
+    const bool stored = !switches.ReceiverCorrectionDisabled;
+    const double k = stored ? range.ReceiverCorrections[static_cast<size_t>(point)] : 1;
+    if (stored) {
         a *= Divide(k, er);
-        b *= Divide(k, et);
         r *= k;
         ed = Divide(ed, er);
         er = 1;
-        et = 1;
     }
 
     TFPoints& points = range.MutablePoints();
+    const bool averaging = range.Settings().AverageEnabled;
     const int count = range.AverageCounter();
-    const auto average = [&](TComplex stored, TComplex value) {
-        return Average(stored, value, settings.AverageEnabled, count);
-    };
-    a = average(points.Raw.At(0, 0, point), a);
-    b = average(points.Raw.At(1, 0, point), b);
-    TComplex& reference = points.Aux[0][static_cast<size_t>(point)];
-    reference = average(reference, r);
-    points.Raw.Set(0, 0, point, a);
-    points.Raw.Set(1, 0, point, b);
+    TComplex& reference = points.Aux[static_cast<size_t>(s)][static_cast<size_t>(point)];
+    reference = Average(reference, r, averaging, count);
+    a = Average(points.Raw.At(s, s, point), a, averaging, count);
+    points.Raw.Set(s, s, point, a);
+    TComplex reflection = Divide(a, reference);
+    if (terms) reflection = CorrectReflection(reflection, er, ed, es);
 
-    TComplex s11 = Divide(a, reference);
-    TComplex s21 = Divide(b, reference);
-    if (!switches.SystemCorrectionDisabled) {
-        s11 = CorrectReflection(s11, er, ed, es);
-        s21 = CorrectTransmission(s21, s11, es, et);
+    std::array<TComplex*, 4> transmissions{};
+    for (size_t i = 0; i < receivers.size(); ++i) {
+        const int port = receivers[i];
+        TComplex b = transmitted[i] * phase;
+        TComplex et = terms ? terms->PathTerm1().At(port, s, point) : 1;
+        if (stored) {
+            b *= Divide(k, et);
+            et = 1;
+        }
+        b = Average(points.Raw.At(port, s, point), b, averaging, count);
+        points.Raw.Set(port, s, point, b);
+        transmitted[i] = Divide(b, reference);
+        if (terms) transmitted[i] = CorrectTransmission(transmitted[i], reflection, es, et);
+        transmissions[static_cast<size_t>(port)] = &transmitted[i];
     }
-    ApplyUserCorrection(module, range, point, s11, s21);
-    points.Corrected.Set(0, 0, point, s11);
-    points.Corrected.Set(1, 0, point, s21);
-    if (!range.PowerMeasurement()) range.FinishPoint(0, point);
+
+    ApplyUserCorrection(module, range, s, point, reflection, transmissions);
+    points.Corrected.Set(s, s, point, reflection);
+    for (size_t i = 0; i < receivers.size(); ++i) points.Corrected.Set(receivers[i], s, point, transmitted[i]);
+    if (!range.PowerMeasurement()) range.FinishPoint(s, point);
 }
 
 void UpdatePointCorrections(TScannerModule& module, TRange& range) {

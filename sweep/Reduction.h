@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "foundation/ComplexMaths.h"
 
@@ -8,28 +9,40 @@ class TRange;
 struct TReply;
 struct TScannerModule;
 
-// From the readings of the receivers to corrected S-parameters: A is the reflected wave, B the transmitted one, R the
-// reference. The caller sees to it that the point exists and that UpdatePointCorrections has seen the present list.
+// From the readings of the receivers to corrected S-parameters. The caller sees to it that the point exists and that
+// UpdatePointCorrections has seen the present list.
 
-// One answer of the ZM4800 and 6207 families. Returns the square of the larger amplitude of A and B.
-double ProcessMeasuredAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer);
+// What the receivers show of a point while one port drives. Ports count from 0.
+struct TReadings {
+    int Source = 0;
+    TComplex Reference, Reflected;
+    // The ports that only receive, and their waves.
+    std::span<const int> Receivers;
+    std::array<TComplex, 2> Transmitted;
+};
 
-// Its readings. The second pass exists in frequency offset mode only.
-void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b,
-                          TComplex a);
+// The reading that begins at a byte of an answer; never 0, so that its level and phase exist.
+TComplex ReadingAt(const TReply& answer, int byte) noexcept;
 
-// The same in frequency offset mode: the first pass gives S11, the second the magnitude of the transmission.
+// One answer of the ZM4800 and 6207 families. Returns the square of the largest amplitude but that of the reference.
+double ProcessTwoPortAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer);
+
+void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int point, TReadings readings);
+
+// The same in frequency offset mode. Two-port models measure each point twice: the first pass gives S11, the second the
+// magnitude of the transmission.
 void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b, TComplex a);
+// Four-port models measure it once, with the receivers at the frequency of port 2, and get magnitudes only. The
+// reference cannot be heard there: its reading is what it would be at the frequency of port 1.
+void ProcessFourPortFOMBlock(TScannerModule& module, TRange& range, int point, const TReadings& readings);
 
 // Gives a new list of points its receiver factors and factory error terms.
 void UpdatePointCorrections(TScannerModule& module, TRange& range);
 
-// Corrects one point by the channel's own calibration, unless that is off. Not in frequency offset mode.
-void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int point, TComplex& s11, TComplex& s21);
-
-// The step itself, for the reflection at source port s and the transmissions from there; null = not measured.
-void ApplyUserStep(const TRange& range, int s, int point, TComplex& reflection,
-                   const std::array<TComplex*, 4>& transmissions);
+// Corrects the reflection at source port s and the transmissions from there by the channel's own calibration, unless
+// that is off. Null = not measured. Not in frequency offset mode.
+void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int s, int point, TComplex& reflection,
+                         const std::array<TComplex*, 4>& transmissions);
 
 // The running mean over sweeps; `count` are in it already.
 TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexcept;

@@ -21,8 +21,11 @@ struct TScanItem {
     uint64_t PlannerRevision = 0;
 };
 
-// What the driver of the ZM4800 family appends.
+// What the drivers of the families append.
 void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames);
+void Append6207Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames);
+// Notes the level and attenuator codes in the points.
+void AppendQJFrames(const TScannerModule& module, TRange& range, std::vector<TCmdRequest>& frames);
 
 // Calls add(pass, last, point) for the frames of one sweep of `range` in the order of measurement: all points of each
 // pass, then the closing frame, which repeats the settings of the last point. In power-measurement mode it is the one

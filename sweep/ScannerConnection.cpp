@@ -19,6 +19,7 @@ TScannerModule::TScannerModule(TCalKitsModule& calKits)
     : Instrument(calKits.Instrument()),
       CalKitsModule(calKits),
       Drivers(MakeFamilyDrivers(*this)),
+      PowerModule(Instrument),
       Wait(*this),
       Scanner(*this) {}
 

@@ -2,6 +2,7 @@
 
 #include "calibration/CorrectionSwitches.h"
 #include "calibration/FactoryData.h"
+#include "calibration/PowerModule.h"
 #include "sweep/FamilyDriver.h"
 #include "sweep/Scanner.h"
 #include "sweep/SweepWait.h"
@@ -21,7 +22,9 @@ struct TScannerModule {
     const TFamilyDrivers Drivers;
 
     TCorrectionSwitches Switches;
+    // What the factory has measured; of the two only that of the model's family holds anything.
     TFactoryData Factory;
+    TPowerModule PowerModule;
     TSweepWait Wait;
     TScanner Scanner;
 };

@@ -11,13 +11,9 @@ bool IsThere(TComplex z) noexcept {
 
 }  // namespace
 
-void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int point, TComplex& s11, TComplex& s21) {
+void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int s, int point, TComplex& reflection,
+                         const std::array<TComplex*, 4>& transmissions) {
     if (!range.ApplyCorrections() || module.Switches.UserCorrectionDisabled || range.Settings().FOMState) return;
-    ApplyUserStep(range, 0, point, s11, {nullptr, &s21, nullptr, nullptr});
-}
-
-void ApplyUserStep(const TRange& range, int s, int point, TComplex& reflection,
-                   const std::array<TComplex*, 4>& transmissions) {
     const TCalRange* const grid = range.UserTerms();
     if (!grid) return;
     const TComplex er = grid->PortTerm1().At(s, s, point);

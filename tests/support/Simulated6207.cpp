@@ -125,8 +125,8 @@ private:
     double SettlingTime(const std::array<TLoop, 2>& loops, double f) const {
         if (f < 0.2825) return 800;
         if (f < 10) return 150;
-        const auto mixer = [](const TLoop& loop) { return loop.IsMixed() ? loop.MixerFrequency() : 0; };
-        const bool switches = mixer(loops[0]) != mixer(FLoops[0]) || mixer(loops[1]) != mixer(FLoops[1]);
+        const bool switches = loops[0].MixerFrequency() != FLoops[0].MixerFrequency() ||
+                              loops[1].MixerFrequency() != FLoops[1].MixerFrequency();
         return switches && !FFirst && loops[0].IsMixed() ? 180 : 60;
     }
 

@@ -105,12 +105,18 @@ struct TSimulatedAnalyzer::TState {
             TComplex reading = 0;
             if (f > 0 && tuning.Received != 0) {
                 const double at = isReference ? f : Arriving(receiver, tuning.Port, f);
+                // What a receiver makes of a wave is a matter of the frequency at which it arrives.
+                const auto sensitivity = [&](double x) {
+                    return Hardware->TestSet.Reference(tuning.Port, x) *
+                           Hardware->TestSet.Terms(receiver, tuning.Port, x).TransmissionTracking;
+                };
                 const double passed = filter(at - tuning.Received) + tuning.ImageGain * filter(at - tuning.Image);
                 heard |= passed > 1e-3;
                 reading = reference * passed *
                           (isReference ? tuning.ReferenceGain
                                        : ratios[static_cast<size_t>(receiver)] *
                                              tuning.PortGain[static_cast<size_t>(receiver)]);
+                if (at != f) reading *= sensitivity(at) / sensitivity(f);
             }
             reading += floor * TComplex(noise(Random), noise(Random));
             readings.push_back(CutOff(reading));
@@ -159,7 +165,7 @@ struct TSimulatedAnalyzer::TState {
         }
         QByteArray answer = Answer(frame, content);
         if (Kind == TModelKind::QJ) answer[63] = std::exchange(TriggerMissed, false);
-        if (OverloadDetection && (most > 1) != Overloaded) {
+        if (OverloadDetection && Hardware->SourceOn && (most > 1) != Overloaded) {
             Overloaded = most > 1;
             // Far too much switches the source off.
             const bool trip = most > 1.15;

@@ -50,7 +50,11 @@ struct Reduction : testing::Test {
     // One answer, with a phase common to all receivers.
     void Measure(TComplex s11, TComplex s21, int pass = 0, int point = 1) {
         const TComplex r = std::polar(0.8, 2.1);
-        ProcessMeasuredBlock(Engine.Module, Range, pass, point, r, s21 * r, s11 * r);
+        static constexpr std::array receivers = {1};
+        if (Range.Settings().FOMState)
+            ProcessFOMBlock(Engine.Module, Range, pass, point, r, s21 * r, s11 * r);
+        else
+            ProcessMeasuredBlock(Engine.Module, Range, point, {0, r, s11 * r, receivers, {s21 * r}});
     }
     TComplex S11(int point = 1) { return Range.Points().Result.At(0, 0, point); }
     TComplex S21(int point = 1) { return Range.Points().Result.At(1, 0, point); }
@@ -166,8 +170,8 @@ TEST_F(Reduction, MeasuresMagnitudesBetweenTwoFrequencies) {
     Measure(errors.ShowReflection(s11), 0.1, 0);
     EXPECT_EQ(S11(), TComplex(1e-10));
     // The second pass has a reference of another phase, which does not count.
-    ProcessMeasuredBlock(Engine.Module, Range, 1, 1, std::polar(0.3, 1.0),
-                         std::polar(0.8, 5.0) * errors.ShowTransmission(s11, s21), 0.9);
+    ProcessFOMBlock(Engine.Module, Range, 1, 1, std::polar(0.3, 1.0),
+                    std::polar(0.8, 5.0) * errors.ShowTransmission(s11, s21), 0.9);
     ExpectNear(S11(), s11);
     ExpectNear(S21(), s21);
 }
