@@ -95,6 +95,14 @@ void TInstrumentStatus::ShowConnection() {
                       TranslateText(QStringLiteral("Ready")) + u' ' + TranslateText(QStringLiteral("(Demo Mode)")));
     else
         bar.ShowPanel(*bar.bReady, TranslateText(QStringLiteral("Ready")));
+    // Without its factory data the instrument measures, but neither levels nor results are corrected.
+    const TFamilyDriver& driver = FMain.ScannerModule.Driver();
+    const bool measures = scanner.Ready() && !FMain.Instrument.Device.DemoMode();
+    const auto warn = [&](TStatusPanel& panel, bool failed, const QString& text) {
+        bar.ShowPanel(panel, measures && failed ? TranslateText(text) : QString(), true);
+    };
+    warn(*bar.bPowerCalFail, driver.PowerCalFailed(), QStringLiteral("Power Failure!"));
+    warn(*bar.bSystemCalFail, !driver.FactoryTerms(), QStringLiteral("System Cal Failure!"));
     if (IsServiceBuild) bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
     bar.ShowTemperature();
 }

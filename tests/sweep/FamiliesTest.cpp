@@ -169,7 +169,7 @@ TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
 
 TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     TRange& range = Engine.AddChannel();
-    range.SetPoints(5);
+    range.SetPoints(101);
     Connect();
     TScanner& scanner = Engine.Scanner;
     scanner.SetTriggerMode(TTriggerMode::Hold);
@@ -188,8 +188,8 @@ TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     EXPECT_EQ(Analyzer.Source().Port, 1);
     if (!FourPorts()) return;
 
-    scanner.SetPointTrigger(1);
-    scanner.SetTriggerSource(TTriggerSource::Ext);
+    scanner.TriggerInput.SetPointTrigger(1);
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
     ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger(); }));
     EXPECT_TRUE(WaitUntil([&] {
         for (int i = 0; i < 2; ++i) Analyzer.Trigger();  // the second one comes too early
