@@ -191,6 +191,18 @@ QString FormatFixed(double value, int decimals) {
     return FromAscii(text.data(), result.ptr);
 }
 
+QByteArray ExportNumber(double value) {
+    std::array<char, 32> text;
+    // Adding 0 turns -0 into 0.
+    const auto end =
+        std::to_chars(text.data(), text.data() + text.size(), value + 0.0, std::chars_format::scientific, 8).ptr;
+    return QByteArray(text.data(), end - text.data()).toUpper();
+}
+
+QByteArray PaddedNumber(double value) {
+    return value < 0 ? ExportNumber(value) : ' ' + ExportNumber(value);
+}
+
 int RoundToInt(double value) noexcept {
     return ToInt(std::round(value));
 }

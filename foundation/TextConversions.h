@@ -38,6 +38,11 @@ QString FormatPlain(double value, int decimals = 6);
 // Exactly `decimals` decimals, as printf's "%.*f".
 QString FormatFixed(double value, int decimals);
 
+// For exported tables: nine significant digits, as in 1.23456789E+01 and -4.50000000E-03. Never -0.
+QByteArray ExportNumber(double value);
+// With a blank in place of the sign, so that columns line up.
+QByteArray PaddedNumber(double value);
+
 // The nearest representable integer for any double, the fraction cut off; not a number gives 0.
 // This is the only way from a floating value to an integer.
 template <class T>

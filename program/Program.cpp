@@ -19,6 +19,7 @@ TProgram::TProgram(TSettings& settings, TProcedures& procedures)
       ProgramRun(*this) {
     ViewProperties.LoadSettings(settings);
     FileKinds.LoadSettings(settings);
+    Procedures.PowerMeter.LoadSettings(settings);
     Channels.ReadoutDigits = &ViewProperties;
 }
 

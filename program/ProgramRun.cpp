@@ -7,6 +7,7 @@
 #include <thread>
 #include <utility>
 
+#include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/ProgramServices.h"
@@ -103,6 +104,7 @@ void TProgramRun::FinalizeProgram() {
             scanner.AbortSweep();
     });
     EndAllWaits();
+    GuardedEvent([this] { FProgram.Procedures.PowerMeter.Shutdown(); });
     // The instrument takes its last commands.
     if (connected) std::this_thread::sleep_for(100ms);
     FNewHardware.End();
@@ -121,6 +123,7 @@ void TProgramRun::FinalizeProgram() {
         if (FServerLoaded) FProgram.RemoteServer->SaveSettings(settings);
         FProgram.ViewProperties.SaveSettings(settings);
         FDemo.SaveSettings(settings);
+        FProgram.Procedures.PowerMeter.SaveSettings(settings);
         device.SaveSettings(settings);
         settings.UpdateFile();
     });

@@ -2,20 +2,8 @@
 
 #include <QDateTime>
 #include <QLocale>
-#include <charconv>
 
 #include "instrument/Device.h"
-
-QByteArray ExportNumber(double value) {
-    char text[32];
-    // Adding 0 turns -0 into 0.
-    const auto end = std::to_chars(text, text + sizeof text, value + 0.0, std::chars_format::scientific, 8).ptr;
-    return QByteArray(text, end - text).toUpper();
-}
-
-QByteArray PaddedNumber(double value) {
-    return value < 0 ? ExportNumber(value) : ' ' + ExportNumber(value);
-}
 
 QByteArray ExportHead(const TDevice& device) {
     const QLocale locale = QLocale::system();

@@ -75,6 +75,10 @@ void TMeasurement::MeasurePoints(int first, int last) {
     const TMemoryTrace* const memory = FAppliedMath != TDataMath::Off ? FMemories.GetActive() : nullptr;
     const std::span<const TComplex> stored = memory ? memory->Values() : std::span<const TComplex>();
     const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
+    if (shift.ChangesNothing() && math == TDataMath::Off && !measured.empty()) {
+        std::copy(measured.begin() + first, measured.begin() + last + 1, FValues.begin() + first);
+        return;
+    }
     for (int i = first; i <= last; ++i) {
         const auto at = static_cast<size_t>(i);
         const TComplex value = shift(measured.empty() ? Unmeasured : measured[at], points.Frequency[at]);

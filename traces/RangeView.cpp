@@ -43,7 +43,7 @@ TRangeView::TRangeView(TChannels& channels, int index)
       FCalibr(channels.ScannerModule.CalKitsModule),
       FTraceList(std::make_unique<TMeasureList>(*this)) {
     FRange->OnPointsBuilt.Set([this] { FRange->BuildPowerAdjust(FPowerAdjust); });
-    FRange->OnPointDone.Set([this] { OnVVMData(); });
+    FRange->OnPointDone.Set([this] { OnRangePointDone(); });
     FRangeListeners += FRange->OnRestart.Listen([this] { OnRangeChanged(); });
     FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
     FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
@@ -116,6 +116,11 @@ void TRangeView::FollowRange(bool sweep) {
     const auto items = scanner.ScanItems();
     const auto own = std::ranges::find(items, FRange.get(), &TScanItem::Range);
     scanner.StartSweep(own == items.end() ? 0 : static_cast<int>(own - items.begin()));
+}
+
+void TRangeView::OnRangePointDone() {
+    ForEachTrace([](TMeasurement& trace) { trace.UpdateCurrentPoint(); });
+    if (FRange->Settings().SweepMode == TSweepMode::VVM) OnVVMData();
 }
 
 void TRangeView::OnRangeSweepDone() {

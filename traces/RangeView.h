@@ -59,7 +59,8 @@ public:
 
     // Handlers of the range and the calibration.
     void OnRangeChanged();
-    void OnVVMData();
+    void OnRangePointDone();
+    void OnVVMData();  // while the voltmeter is on
     void OnRangeSweepDone();
     void OnRangeDataUpdated();
     void OnCalibrationChanged();

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "foundation/Files.h"
+#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"

@@ -24,6 +24,8 @@ class TPhaseShift {
 public:
     explicit TPhaseShift(const TTraceSettings& settings) noexcept;
 
+    bool ChangesNothing() const noexcept { return FTurn == 1.0 && FDelay == 0; }
+
     TComplex operator()(const TComplex& value, double frequency) const noexcept {  // MHz
         const TComplex turned = value * FTurn;
         return FDelay == 0 ? turned : turned * Turn(frequency * 1e6, FDelay);

@@ -4,10 +4,10 @@
 
 #include "foundation/Files.h"
 #include "foundation/Keywords.h"
+#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "model/CalKits.h"
 #include "model/Range.h"
-#include "traces/ExportText.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
@@ -41,25 +41,22 @@ double Degrees(TComplex value) noexcept {
 }  // namespace
 
 void TRangeView::OnVVMData() {
-    if (FRange->Settings().SweepMode == TSweepMode::VVM) {
-        const TFPoints& points = FRange->Points();
-        const TComplex a = points.Raw.At(0, 0, 0), b = points.Raw.At(1, 0, 0);
-        switch (FRange->Settings().VVMMeasMode) {
-            case TVVMMeasMode::S11:
-                FVVMReading = points.Result.At(0, 0, 0);
-                break;
-            case TVVMMeasMode::S21:
-                FVVMReading = points.Result.At(1, 0, 0);
-                break;
-            case TVVMMeasMode::AB:
-                FVVMReading = Ratio(a, b);
-                break;
-            case TVVMMeasMode::BA:
-                FVVMReading = Ratio(b, a);
-                break;
-        }
+    const TFPoints& points = FRange->Points();
+    const TComplex a = points.Raw.At(0, 0, 0), b = points.Raw.At(1, 0, 0);
+    switch (FRange->Settings().VVMMeasMode) {
+        case TVVMMeasMode::S11:
+            FVVMReading = points.Result.At(0, 0, 0);
+            break;
+        case TVVMMeasMode::S21:
+            FVVMReading = points.Result.At(1, 0, 0);
+            break;
+        case TVVMMeasMode::AB:
+            FVVMReading = Ratio(a, b);
+            break;
+        case TVVMMeasMode::BA:
+            FVVMReading = Ratio(b, a);
+            break;
     }
-    ForEachTrace([](TMeasurement& trace) { trace.UpdateCurrentPoint(); });
 }
 
 // ---- What is shown, and how

@@ -8,10 +8,10 @@
 #include <QHeaderView>
 #include <QTreeView>
 
+#include "controls/MessageBoxes.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "program/FileKinds.h"
-#include "ui/MessageBoxes.h"
 
 namespace {
 

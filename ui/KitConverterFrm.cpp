@@ -6,10 +6,10 @@
 #include <QLabel>
 #include <QPushButton>
 
+#include "controls/MessageBoxes.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 #include "model/CalKitConverter.h"
-#include "ui/MessageBoxes.h"
 
 using namespace Qt::StringLiterals;
 

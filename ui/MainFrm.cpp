@@ -15,6 +15,7 @@
 
 #include "controls/ControlLook.h"
 #include "controls/LangModule.h"
+#include "controls/MessageBoxes.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "display/ChannelWindow.h"
@@ -23,7 +24,6 @@
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "ui/MainModule.h"
-#include "ui/MessageBoxes.h"
 #include "ui/StatusBar.h"
 #include "ui/keys/KeyUnits.h"
 

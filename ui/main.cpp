@@ -5,6 +5,7 @@
 
 #include "calibration/procedures/Procedures.h"
 #include "commands/StatusTree.h"
+#include "controls/ApplicationLook.h"
 #include "controls/LangModule.h"
 #include "foundation/ProgramServices.h"
 #include "foundation/Settings.h"
@@ -15,7 +16,6 @@
 #include "scpi/Gpib.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
-#include "ui/ApplicationLook.h"
 #include "ui/MainModule.h"
 #include "ui/QuitSignals.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "calibration/procedures/Calibrator.h"
+#include "calibration/procedures/PowerMeter.h"
 #include "calibration/procedures/ProcedureHost.h"
 
 class TChannels;
@@ -20,5 +21,6 @@ struct TProcedures {
     // Who has borrowed the engine; null when nobody has. A TProcedureFrame enters itself.
     TRunningProcedure* Running = nullptr;
 
+    TPowerMeter PowerMeter;
     TCalibrator Calibrator;
 };

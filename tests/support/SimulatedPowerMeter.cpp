@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <QThreadPool>
 #include <cmath>
 #include <mutex>
 #include <random>
@@ -25,6 +26,8 @@ public:
     }
 
     ~TBench() override {
+        // The program may be closing its sensor still.
+        QThreadPool::globalInstance()->waitForDone(10000);
         for (void* const library : FLibraries) {
             Tell(library, nullptr);
             dlclose(library);

@@ -4,9 +4,9 @@
 #include <functional>
 
 #include "foundation/Files.h"
+#include "foundation/TextConversions.h"
 #include "model/FixtParam.h"
 #include "tests/traces/Model.h"
-#include "traces/ExportText.h"
 #include "traces/MeasureList.h"
 #include "traces/TraceNames.h"
 

@@ -2,6 +2,7 @@
 
 #include "commands/System.h"
 #include "controls/LangModule.h"
+#include "controls/MessageBoxes.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
@@ -14,7 +15,6 @@
 #include "sweep/ScannerModule.h"
 #include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
-#include "ui/MessageBoxes.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;

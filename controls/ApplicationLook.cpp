@@ -1,4 +1,4 @@
-#include "ui/ApplicationLook.h"
+#include "controls/ApplicationLook.h"
 
 #include <QApplication>
 #include <QPainter>

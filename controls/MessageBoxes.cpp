@@ -1,4 +1,4 @@
-#include "ui/MessageBoxes.h"
+#include "controls/MessageBoxes.h"
 
 #include <QApplication>
 

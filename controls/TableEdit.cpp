@@ -1,0 +1,127 @@
+#include "controls/TableEdit.h"
+
+#include <algorithm>
+
+#include "controls/Border.h"
+#include "controls/DigitalKeyboardFrm.h"
+#include "controls/EmiStringGrid.h"
+#include "controls/InplacedEdit.h"
+#include "controls/InplacedListBox.h"
+#include "foundation/ProgramServices.h"
+#include "foundation/Translate.h"
+
+using namespace Qt::StringLiterals;
+
+TTableEdit::TTableEdit(const QString& name, const QString& caption, std::function<TTable()> table, QWidget* parent)
+    : QFrame(parent), FSource(std::move(table)) {
+    setObjectName(name);
+    auto* const outer = new TBorder(this);
+    auto* const inner = new TBorder(outer);
+    outer->SetBorderWidth(2);
+    inner->SetBorderWidth(2);
+    inner->SetBorderDirection(bdDown);
+    Grid = new TEmiStringGrid(inner);
+    Grid->setObjectName(name + u"Grid"_s);
+    Grid->setAccessibleName(TranslateText(caption));
+    NestWidgets({this, outer, inner, Grid});
+    setFocusProxy(Grid);
+    Grid->SetCellAlign(Qt::AlignCenter);
+    Grid->SetOnGetText([this](int column, int row) {
+        if (column == 0) return QString::number(row);
+        return row <= FTable.RowCount() ? FTable.Columns[static_cast<size_t>(column - 1)].Text(row - 1) : QString();
+    });
+    Grid->OnClick.Set([this] { CellClicked(); });
+    Grid->OnDblClick.Set([this] { OpenEditor(); });
+    Grid->OnKeyPress.Set([this](QChar key) {
+        if (key == u'\r' || key.isDigit() || key == u'-' || key == u'.' || key == u',') OpenEditor();
+    });
+}
+
+void TTableEdit::Refresh() {
+    FTable = FSource();
+    QStringList titles{QString()};
+    for (const TTable::TColumn& column : FTable.Columns) titles += TranslateText(column.Title);
+
+    Grid->BeginUpdate();
+    Grid->setFont(TableFont());
+    Grid->SetColCount(static_cast<int>(titles.size()));
+    Grid->SetRowCount(std::max(FTable.RowCount(), 1) + 1);
+    Grid->SetColTitles(titles);
+    Grid->SetDefaultRowHeight(Grid->TextHeight(u"H"_s) + 6);
+    const int letter = Grid->TextWidth(u"H"_s);
+    Grid->SetColWidths(0, 3 * letter + 6);
+    for (int i = 1; i < Grid->ColCount(); ++i)
+        Grid->SetColWidths(i, FTable.Columns[static_cast<size_t>(i - 1)].Width * letter + 6);
+    Grid->EndUpdate();
+}
+
+int TTableEdit::SelectedRow() const noexcept {
+    return std::max(Grid->Row() - 1, 0);
+}
+
+void TTableEdit::StartRow(int row) {
+    Refresh();
+    Grid->SetCurrentCell(1, row + 1);
+    FLastCell = {Grid->Col(), Grid->Row()};
+}
+
+void TTableEdit::CellClicked() {
+    const QPoint cell(Grid->Col(), Grid->Row());
+    if (std::exchange(FLastCell, cell) == cell) OpenEditor();
+}
+
+void TTableEdit::OpenEditor() {
+    const int row = SelectedRow();
+    if (row >= FTable.RowCount()) {
+        if (!FTable.Append) return;
+        FTable.Append();
+        Refresh();
+        if (row >= FTable.RowCount()) return;
+    }
+    const QRect cell = Grid->CellRect(Grid->Col(), Grid->Row());
+    const auto editor = FTable.Columns[static_cast<size_t>(Grid->Col() - 1)].Editor;  // they may change the table
+    if (const auto* number = std::get_if<TTable::TNumber>(&editor)) Open(*number, row, cell);
+    if (const auto* choice = std::get_if<TTable::TChoice>(&editor)) Open(*choice, row, cell);
+    if (const auto* text = std::get_if<TTable::TText>(&editor)) Open(*text, row, cell);
+    if (const auto* action = std::get_if<TTable::TAction>(&editor)) (*action)(row);
+}
+
+// Rows have no names: with another number of them this one may be another entry.
+std::function<bool()> TTableEdit::IsRowAlive() const {
+    return [this, owner = FTable.Owner, rowCount = FTable.RowCount, count = FTable.RowCount()] {
+        return FTable.Owner == owner && rowCount() == count;
+    };
+}
+
+void TTableEdit::Open(const TTable::TNumber& column, int row, const QRect& cell) {
+    TValueEntry entry;
+    entry.Caption = Grid->Cells(Grid->Col(), 0);
+    entry.Quantity = column.Quantity;
+    entry.OnGetValue = [get = column.Get, row] { return get(row); };
+    entry.OnSetValue = [set = column.Set, row](double value) { set(row, value); };
+    if (column.Step) entry.OnIncrement = [step = column.Step, row](double& value, int rate) { step(row, value, rate); };
+    entry.DelayedIncrement = true;
+    entry.TargetAlive = IsRowAlive();
+    OpenValueEditor(UseDigitalPanel(), window(), Grid, cell, Qt::white, std::move(entry));
+}
+
+void TTableEdit::Open(const TTable::TChoice& column, int row, const QRect& cell) {
+    const auto select = [set = column.Set, row](int item) { set(row, item); };
+    auto* const list =
+        new TInplacedListBox(Grid, select, Qt::black, Qt::white, cell.width(), cell.bottom() + 1, cell.left());
+    for (const QString& item : column.Items) list->AddString(item);
+    list->SetItemIndex(column.Get(row));
+    list->TargetAlive = IsRowAlive();
+    // The table stands at the lower edge of the window.
+    if (cell.center().y() > Grid->height() / 2) list->SetBottomEdge(cell.top());
+}
+
+void TTableEdit::Open(const TTable::TText& column, int row, const QRect& cell) {
+    if (UseDigitalPanel()) ShowOnScreenKeyboard();
+    TTextEntry entry;
+    entry.Caption = Grid->Cells(Grid->Col(), 0);
+    entry.Text = Grid->Cells(Grid->Col(), Grid->Row());
+    entry.OnSetText = [set = column.Set, row](const QString& text) { set(row, text); };
+    entry.TargetAlive = IsRowAlive();
+    new TInplacedEdit(Grid, cell, std::move(entry), Qt::white);
+}
