@@ -7,6 +7,10 @@ void TProgramWindow::SaveScreenImage(const QString& name) {
     throw TFileError(TranslateText(QStringLiteral("There is no picture for")) + u' ' + name);
 }
 
+void TProgramWindow::PrintScreenImage() {
+    throw TFileError(TranslateText(QStringLiteral("There is no printer")));
+}
+
 TProgramWindow& NoProgramWindow() noexcept {
     static TProgramWindow none;
     return none;

@@ -143,7 +143,7 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:COLor:TRACe#:MEMory?", {}, AnswerTraceColour<&TViewProperties::AuxColor>},
     {"DISPlay:IMAGe", {Word("NORMal|INVert")}, OfProperties<&TViewProperties::SetColorScheme>},
     {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
-    {"HCOPy[:IMMediate]"},
+    {"HCOPy[:IMMediate]", {}, OfProgram<[](TProgram& program) { program.Window->PrintScreenImage(); }>},
     {"HCOPy:ABORt", {}, [](auto&) {}},
     {"HCOPy:DATE:STAMp", {Boolean}, OfPrintOptions<[](TPrintOptions& options, bool on) { options.PrintTime = on; }>},
     {"HCOPy:DATE:STAMp?", {}, OfPrintOptions<&TPrintOptions::PrintTime>},

@@ -217,6 +217,10 @@ void TMainFrm::SaveScreenImage(const QString& name) {
     FMain.ScreenImages.SaveScreenImage(name);
 }
 
+void TMainFrm::PrintScreenImage() {
+    FMain.ScreenImages.PrintScreenImage();
+}
+
 QSize TMainFrm::PictureSize() {
     return FMain.ScreenImages.PictureSize();
 }

@@ -5,6 +5,7 @@
 #include <QLocale>
 #include <QPainter>
 #include <QScreen>
+#include <algorithm>
 
 #include "controls/ControlLook.h"
 #include "display/ChannelWindow.h"
@@ -13,6 +14,7 @@
 #include "foundation/Files.h"
 #include "foundation/Translate.h"
 #include "ui/MainModule.h"
+#include "ui/PicturePrinter.h"
 
 namespace {
 
@@ -31,6 +33,10 @@ void PlaceAreas(TMainFrm& window) {
 
 }  // namespace
 
+TScreenImages::TScreenImages(TMainModule& main) noexcept : FMain(main) {}
+
+TScreenImages::~TScreenImages() = default;
+
 int TScreenImages::StampHeight() const {
     return FMain.Program.PrintOptions.PrintTime ? ScreenLook(FMain.ViewProperties).StampHeight() : 0;
 }
@@ -48,16 +54,18 @@ void TScreenImages::SetPictureSize(QSize size) const {
     window.resize((window.size() - present + size.boundedTo(largest).expandedTo({0, 0})).boundedTo(largest));
 }
 
-QImage TScreenImages::CaptureScreen() const {
+QImage TScreenImages::CaptureScreen(int density) const {
     const TPrintOptions& options = FMain.Program.PrintOptions;
     const TChartLook look = PrintLook(FMain.ViewProperties, options.PrintColor, options.PrintInverted);
-    QImage picture(PictureSize(), QImage::Format_RGB32);
+    const QSize size = PictureSize();
+    QImage picture(size * density, QImage::Format_RGB32);
+    picture.setDevicePixelRatio(density);
     picture.fill(ToQColor(look.Background));
     QPainter painter(&picture);
     if (options.PrintTime) {
         painter.setFont(look.ChartFont());
         painter.setPen(ToQColor(look.Font));
-        painter.drawText(picture.rect(), Qt::AlignTop | Qt::AlignRight, DateAndTime());
+        painter.drawText(QRect({}, size), Qt::AlignTop | Qt::AlignRight, DateAndTime());
     }
     for (int i = 0; i < MaxChannelCount; ++i) {
         TChannelWindow* const window = FMain.MainFrm.ChannelWindow(i);
@@ -65,6 +73,22 @@ QImage TScreenImages::CaptureScreen() const {
         window->DrawingPlane().RenderTo(painter, window->geometry().translated(0, StampHeight()), look);
     }
     return picture;
+}
+
+QImage TScreenImages::CaptureForPrint() const {
+    // More than a sheet of paper shows would only cost time.
+    constexpr int EnoughDots = 4000;
+    const QSize size = PictureSize();
+    return CaptureScreen(std::clamp(EnoughDots / std::max({size.width(), size.height(), 1}), 1, 3));
+}
+
+TPicturePrinter& TScreenImages::Printer() {
+    if (!FPrinter) FPrinter = std::make_unique<TPicturePrinter>();
+    return *FPrinter;
+}
+
+void TScreenImages::PrintScreenImage() {
+    Printer().Print(CaptureForPrint());
 }
 
 void TScreenImages::SaveScreenImage(const QString& name) const {

@@ -2,18 +2,29 @@
 
 #include <QImage>
 #include <QString>
+#include <memory>
 
+class TPicturePrinter;
 struct TMainModule;
 
 // Pictures of the channels in the colours of prints, for files and paper. They look the same whether the window is
 // shown or not.
 class TScreenImages {
 public:
-    explicit TScreenImages(TMainModule& main) noexcept : FMain(main) {}
+    explicit TScreenImages(TMainModule& main) noexcept;
+    ~TScreenImages();
 
-    QImage CaptureScreen() const;
+    // With `density` dots for each pixel of the screen, both ways.
+    QImage CaptureScreen(int density = 1) const;
+    // For paper: sharper than the screen.
+    QImage CaptureForPrint() const;
+
+    // Made when it is first asked for.
+    TPicturePrinter& Printer();
+
     // See TProgramWindow.
     void SaveScreenImage(const QString& name) const;
+    void PrintScreenImage();
 
     // In pixels. The main window becomes as large as the picture takes, but no larger than the screen that shows it.
     QSize PictureSize() const;
@@ -23,4 +34,5 @@ private:
     int StampHeight() const;
 
     TMainModule& FMain;
+    std::unique_ptr<TPicturePrinter> FPrinter;
 };

@@ -19,7 +19,6 @@ constexpr std::string_view Missing[] = {
     "SENSe#:CORRection:TYPE",
     "SENSe#:CORRection:EXTension:AUTO",
     "SENSe#:OFFSet:ADJust:EXECute",
-    "HCOPy[:IMMediate]",
     "MMEMory:LOAD:CHANnel#",
     "MMEMory:STORe:CHANnel#",
 };

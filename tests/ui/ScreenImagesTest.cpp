@@ -1,6 +1,7 @@
 #include "ui/ScreenImages.h"
 
 #include "tests/ui/Program.h"
+#include "ui/PicturePrinter.h"
 
 using namespace Qt::StringLiterals;
 
@@ -46,4 +47,33 @@ TEST(ScreenImages, AreSavedByExtension) {
     EXPECT_EQ(start(u"b.bmp"_s), "BM");
     EXPECT_EQ(start(u"c.jpg"_s), "BM");
     EXPECT_THROW(images.SaveScreenImage(u"/dev/null/d.png"_s), TFileError);
+}
+
+TEST(ScreenImages, FillThePageWithinTheMargins) {
+    constexpr QSizeF Page(210, 297);
+    const struct {
+        TPageMargins Margins;
+        QSize Picture;
+        QRectF Place;
+    } cases[] = {{{}, {1900, 950}, {10, 10, 190, 95}},
+                 {{20, 30, 40, 50}, {100, 400}, {20, 30, 54.25, 217}},
+                 // Ten millimetres are left, however large the margins.
+                 {{300, 10, 300, 10}, {100, 100}, {200, 10, 10, 10}}};
+    for (const auto& [margins, picture, place] : cases) EXPECT_EQ(PicturePlace(Page, margins, picture), place);
+}
+
+TEST(ScreenImages, ArePrintedOrSomebodyIsTold) {
+    qputenv("CUPS_SERVER", "/dev/null");  // no printer, whatever this machine has
+    TRunningProgram program;
+    TProgramWindow& window = program.Window;
+    EXPECT_THROW(window.PrintScreenImage(), TFileError);
+    const auto printTo = [&](const QString& name) {
+        program.Main.ScreenImages.Printer().Device.setOutputFileName(name);
+        window.PrintScreenImage();
+    };
+    const QString name = DataFolder() + u"page.pdf"_s;
+    printTo(name);
+    EXPECT_EQ(ReadRegularFile(name).first(4), "%PDF");
+    EXPECT_THROW(window.PrintScreenImage(), TFileError);  // that was for one print
+    EXPECT_THROW(printTo(u"/dev/null/page.pdf"_s), TFileError);
 }

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QImage>
+#include <QPrinter>
+#include <QRectF>
+
+// Distances from the edges of the paper, in whole millimetres.
+struct TPageMargins {
+    int Left = 10;
+    int Top = 10;
+    int Right = 10;
+    int Bottom = 10;
+};
+
+// Where a picture lies on a page, in millimetres: at the top left corner within the margins, as large as they allow.
+// Margins that leave no room count as smaller ones.
+QRectF PicturePlace(QSizeF page, const TPageMargins& margins, QSize picture);
+
+// Prints one picture on one page. The printer, its paper and the margins stay as people set them up while the program
+// runs. Making one asks the system for its printers, which takes a moment.
+class TPicturePrinter {
+public:
+    TPicturePrinter();
+
+    QPrinter Device;  // or a PDF file, for the next print only
+    TPageMargins Margins;
+
+    // Whether there is something to print on. Looks for a printer once more when there was none.
+    bool IsReady();
+    // Draws the page, on the device or on its preview.
+    void Paint(QPainter& painter, const QImage& picture) const;
+    // Throws TFileError when nothing was printed.
+    void Print(const QImage& picture);
+
+private:
+    void WritePdf(const QImage& picture) const;
+};
