@@ -71,6 +71,7 @@ QCoro::Task<> TProgramRun::Connect() {
     // Remote clients find the traces as they stay.
     LoadServer();
     co_await tables;
+    StartTask(FProgram.Procedures.ECal.CheckConnection());
     FProgram.ScannerModule.Scanner.Connect();
 }
 

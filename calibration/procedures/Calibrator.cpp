@@ -21,6 +21,10 @@ void TCalibrator::SetRetainCalibration(bool on) {
     if (std::exchange(FRetainCalibration, on) != on) OnChange();
 }
 
+QCoro::Task<> TCalibrator::CheckCalibrationModule() {
+    return FProcedures.ECal.CheckConnection();
+}
+
 // ---- Ports
 
 TPortPair TCalibrator::SelectedPortPath() const noexcept {

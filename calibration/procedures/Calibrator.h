@@ -33,6 +33,8 @@ public:
     int PowerCalPort() const noexcept { return FPowerCalPort; }
     void SetPowerCalPort(int port);
 
+    QCoro::Task<> CheckCalibrationModule() override;
+
 private:
     TProcedures& FProcedures;
     TScannerModule& FModule;

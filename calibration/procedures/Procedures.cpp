@@ -4,4 +4,4 @@
 
 static TProcedureHost Nobody;
 
-TProcedures::TProcedures(TChannels& channels) : Channels(channels), Host(&Nobody), Calibrator(*this) {}
+TProcedures::TProcedures(TChannels& channels) : Channels(channels), Host(&Nobody), Calibrator(*this), ECal(*this) {}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "calibration/procedures/Calibrator.h"
+#include "calibration/procedures/ECal.h"
 #include "calibration/procedures/PowerMeter.h"
 #include "calibration/procedures/ProcedureHost.h"
 
@@ -23,4 +24,5 @@ struct TProcedures {
 
     TPowerMeter PowerMeter;
     TCalibrator Calibrator;
+    TECal ECal;
 };

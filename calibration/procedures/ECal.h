@@ -1,0 +1,108 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QString>
+#include <array>
+#include <chrono>
+#include <memory>
+#include <optional>
+
+#include "calibration/procedures/ECalMemory.h"
+#include "foundation/Event.h"
+#include "foundation/Waits.h"
+
+struct TProcedures;
+
+// What can be told of a module and its selected characterization. Empty without them.
+struct TModuleDescription {
+    double Temperature = 0;  // degrees Celsius
+    bool HasThermalData = false;
+    TInfoRecord Info;
+};
+
+// The electronic calibration module, connected or not. It serves all channels.
+//
+// Analyzer ports and module ports count from 0. Setters that change nothing do nothing; the others end in OnChange.
+class TECal {
+public:
+    explicit TECal(TProcedures& procedures);
+    ~TECal();
+    TECal(const TECal&) = delete;
+    TECal& operator=(const TECal&) = delete;
+
+    TEvent<> OnChange;                      // the connection, a setting or the state of the switches
+    TEvent<bool, const QString&> OnBanner;  // a warning, or what is going on; an empty text ends that
+
+    // ---- The module
+
+    // Looks whether the module is still there, and for one when there is none.
+    QCoro::Task<> CheckConnection();
+    bool IsConnected() const noexcept { return FModule != nullptr; }
+    QString ModelName() const;                             // empty without a module
+    QString SerialNumber() const;                          // "00000000" without one
+    int ModulePortCount() const noexcept;                  // 4 without one
+    QCoro::Task<std::optional<double>> ReadTemperature();  // degrees Celsius
+    QCoro::Task<TModuleDescription> Describe();
+    // The same as one line, its fields parted by commas. Throws TAbortError without a module.
+    QCoro::Task<QString> GetInformation();
+
+    // ---- Settings
+
+    // The port of the module that is connected to a port of the analyzer. Throw TAbortError when there is no such port
+    // of the analyzer; one that the module doesn't have is limited.
+    int GetPortOrientation(int port) const;
+    void SetPortOrientation(int port, int modulePort);
+    // Every procedure finds that out first.
+    bool AutoOrientation() const noexcept { return FAutoOrientation; }
+    void SetAutoOrientation(bool on) { Change(FAutoOrientation, on); }
+
+    int Characterization() const noexcept { return FCharacterization; }  // 0 factory, 1 to 3 user
+    void SetCharacterization(int number);
+    QString GetCharacterizationText() const;            // "CHAR0" to "CHAR3"
+    void SetCharacterizationText(const QString& text);  // throws TAbortError for any other
+    static QString CharacterizationCaption(int number);
+
+    bool ThermalCompensation() const noexcept { return FThermalCompensation; }
+    void SetThermalCompensation(bool on) { Change(FThermalCompensation, on); }
+
+    // ---- Switches
+
+    int SwitchState() const noexcept;
+    // Returns when the switches have settled. False when the module has no such state, or doesn't answer.
+    QCoro::Task<bool> SetSwitchState(int state);
+    QCoro::Task<bool> SetSwitchState(int state, std::chrono::milliseconds settleTime);
+    // By what a port of the module sees: "SHOR", "OPEN", "LOAD", "LOAD2", "OPEN2"; to be read also "CHK" and, for a way
+    // through, "UNKN".
+    QString GetPortStateText(int modulePort) const;
+    QCoro::Task<bool> SetPortStateText(int modulePort, QString text);  // throws TAbortError for any other
+    QCoro::Task<bool> SetThruState(int modulePort1, int modulePort2);
+
+    // ---- The user's characterizations
+
+    // They ask first.
+    QCoro::Task<> EraseCharacterization();  // the selected one, unless it is that of the factory
+    QCoro::Task<> EraseAllUserCharacterizations();
+
+private:
+    template <class T>
+    void Change(T& field, T value) {
+        if (std::exchange(field, value) != value) OnChange();
+    }
+    void SetModule(std::shared_ptr<TECalBase> module);
+    QCoro::Task<> Erase(QString question, int first, int last);
+
+    TProcedures& FProcedures;
+    const TUsbRoute FRoute;  // as it was at the start of the program
+    const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);
+
+    std::shared_ptr<TECalBase> FModule;
+    bool FChecking = false;
+    bool FCheckAgain = false;
+    int FLastState = 0;    // for a module that comes back
+    TStopwatch FSwitched;  // since the switches were told something new
+
+    std::array<int, 4> FPortOrientation{0, 1, 1, 1};
+    bool FAutoOrientation = true;
+    bool FThermalCompensation = true;
+    int FCharacterization = 0;
+};
