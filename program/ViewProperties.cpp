@@ -1,43 +1,58 @@
 #include "program/ViewProperties.h"
 
-#include <type_traits>
-
 #include "foundation/FastIni.h"
-#include "foundation/TextConversions.h"
+#include "model/SettingKeys.h"
 
-static const QString Section = QStringLiteral("ViewProperties");
+namespace {
 
-template <class TSelf, class F>
-void TViewProperties::ForEachSetting(TSelf& self, F visit) {
+const QString Section = QStringLiteral("ViewProperties");
+
+constexpr TBounds LineWidths{1, 4};  // pixels
+constexpr TBounds FontSizes{8, 24};  // points
+constexpr TBounds VoltmeterFontSizes{8, 72};
+constexpr TBounds ArgumentDigitCounts{5, 10};
+constexpr TBounds ValueDigitCounts{3, 8};
+constexpr TBounds VoltmeterDigitCounts{3, 12};
+constexpr TBounds WindowPlaces{-1000000, 1000000};
+
+template <class T>
+T Within(TBounds bounds, T value) {
+    return Limit(value, static_cast<T>(bounds.Low), static_cast<T>(bounds.High));
+}
+
+}  // namespace
+
+template <class TSelf, class F, class G>
+void TViewProperties::ForEachSetting(TSelf& self, F visit, G visitColor) {
     auto& settings = self.FSettings;
     const TSettings defaults;
-    const auto slots = [&visit](const QString& name, auto& colors, const TTraceColors& def) {
-        for (size_t i = 0; i < colors.size(); ++i) visit(name + QString::number(i), colors[i], def[i]);
+    const auto slots = [&visitColor](const QString& name, auto& colors, const TTraceColors& def) {
+        for (size_t i = 0; i < colors.size(); ++i) visitColor(name + QString::number(i), colors[i], def[i]);
     };
     slots(QStringLiteral("MainColor"), settings.MainColor, defaults.MainColor);
     slots(QStringLiteral("AuxColor"), settings.AuxColor, defaults.AuxColor);
     slots(QStringLiteral("MarkerColor"), settings.MarkerColor, defaults.MarkerColor);
-    visit(QStringLiteral("LimitColor"), settings.LimitColor, defaults.LimitColor);
-    visit(QStringLiteral("LimitPassColor"), settings.LimitPassColor, defaults.LimitPassColor);
-    visit(QStringLiteral("UndegroundColor"), settings.UndegroundColor, defaults.UndegroundColor);
-    visit(QStringLiteral("GridColor"), settings.GridColor, defaults.GridColor);
-    visit(QStringLiteral("XAxisColor"), settings.XAxisColor, defaults.XAxisColor);
-    visit(QStringLiteral("FontColor"), settings.FontColor, defaults.FontColor);
-    visit(QStringLiteral("DataWidth"), settings.DataWidth, defaults.DataWidth, 1.0, 4.0);
-    visit(QStringLiteral("MemoryWidth"), settings.MemoryWidth, defaults.MemoryWidth, 1.0, 4.0);
-    visit(QStringLiteral("GridWidth"), settings.GridWidth, defaults.GridWidth, 1.0, 4.0);
-    visit(QStringLiteral("FontSize"), settings.FontSize, defaults.FontSize, 8, 24);
-    visit(QStringLiteral("ButtonFontSize"), settings.ButtonFontSize, defaults.ButtonFontSize, 8, 24);
-    visit(QStringLiteral("ArgumentDigits"), settings.ArgumentDigits, defaults.ArgumentDigits, 5, 10);
-    visit(QStringLiteral("ValueDigits"), settings.ValueDigits, defaults.ValueDigits, 3, 8);
-    visit(QStringLiteral("VVMDigits"), settings.VVMDigits, defaults.VVMDigits, 3, 12);
-    visit(QStringLiteral("VVMFontSize"), settings.VVMFontSize, defaults.VVMFontSize, 8, 72);
-    visit(QStringLiteral("InverseColor"), settings.InverseColor, defaults.InverseColor);
-    visit(QStringLiteral("EnableUpdate"), settings.EnableUpdate, defaults.EnableUpdate);
-    visit(QStringLiteral("FullScreen"), settings.FullScreen, defaults.FullScreen);
-    visit(QStringLiteral("HideMenuBar"), settings.HideMenuBar, defaults.HideMenuBar);
-    visit(QStringLiteral("UseDigitalPanel"), settings.UseDigitalPanel, defaults.UseDigitalPanel);
-    visit(QStringLiteral("SoftKeyShortcut"), settings.SoftKeyShortcut, defaults.SoftKeyShortcut, 0, 3);
+    visitColor(QStringLiteral("LimitColor"), settings.LimitColor, defaults.LimitColor);
+    visitColor(QStringLiteral("LimitPassColor"), settings.LimitPassColor, defaults.LimitPassColor);
+    visitColor(QStringLiteral("UndegroundColor"), settings.UndegroundColor, defaults.UndegroundColor);
+    visitColor(QStringLiteral("GridColor"), settings.GridColor, defaults.GridColor);
+    visitColor(QStringLiteral("XAxisColor"), settings.XAxisColor, defaults.XAxisColor);
+    visitColor(QStringLiteral("FontColor"), settings.FontColor, defaults.FontColor);
+    visit(QStringLiteral("DataWidth"), settings.DataWidth, defaults.DataWidth, LineWidths);
+    visit(QStringLiteral("MemoryWidth"), settings.MemoryWidth, defaults.MemoryWidth, LineWidths);
+    visit(QStringLiteral("GridWidth"), settings.GridWidth, defaults.GridWidth, LineWidths);
+    visit(QStringLiteral("FontSize"), settings.FontSize, defaults.FontSize, FontSizes);
+    visit(QStringLiteral("ButtonFontSize"), settings.ButtonFontSize, defaults.ButtonFontSize, FontSizes);
+    visit(QStringLiteral("ArgumentDigits"), settings.ArgumentDigits, defaults.ArgumentDigits, ArgumentDigitCounts);
+    visit(QStringLiteral("ValueDigits"), settings.ValueDigits, defaults.ValueDigits, ValueDigitCounts);
+    visit(QStringLiteral("VVMDigits"), settings.VVMDigits, defaults.VVMDigits, VoltmeterDigitCounts);
+    visit(QStringLiteral("VVMFontSize"), settings.VVMFontSize, defaults.VVMFontSize, VoltmeterFontSizes);
+    visit(QStringLiteral("InverseColor"), settings.InverseColor, defaults.InverseColor, AnyValue);
+    visit(QStringLiteral("EnableUpdate"), settings.EnableUpdate, defaults.EnableUpdate, AnyValue);
+    visit(QStringLiteral("FullScreen"), settings.FullScreen, defaults.FullScreen, AnyValue);
+    visit(QStringLiteral("HideMenuBar"), settings.HideMenuBar, defaults.HideMenuBar, AnyValue);
+    visit(QStringLiteral("UseDigitalPanel"), settings.UseDigitalPanel, defaults.UseDigitalPanel, AnyValue);
+    visit(QStringLiteral("SoftKeyShortcut"), settings.SoftKeyShortcut, defaults.SoftKeyShortcut, {0, 3});
 }
 
 TColor TViewProperties::TraceColor(const TTraceColors& colors, int i) const noexcept {
@@ -56,31 +71,31 @@ TColor TViewProperties::MarkerAuxColor(int i) const noexcept {
 }
 
 void TViewProperties::SetDataWidth(double width) {
-    Assign(FSettings.DataWidth, Limit(width, 1.0, 4.0));
+    Assign(FSettings.DataWidth, Within(LineWidths, width));
 }
 void TViewProperties::SetMemoryWidth(double width) {
-    Assign(FSettings.MemoryWidth, Limit(width, 1.0, 4.0));
+    Assign(FSettings.MemoryWidth, Within(LineWidths, width));
 }
 void TViewProperties::SetGridWidth(double width) {
-    Assign(FSettings.GridWidth, Limit(width, 1.0, 4.0));
+    Assign(FSettings.GridWidth, Within(LineWidths, width));
 }
 void TViewProperties::SetFontSize(int points) {
-    Assign(FSettings.FontSize, Limit(points, 8, 24));
+    Assign(FSettings.FontSize, Within(FontSizes, points));
 }
 void TViewProperties::SetButtonFontSize(int points) {
-    Assign(FSettings.ButtonFontSize, Limit(points, 8, 24));
+    Assign(FSettings.ButtonFontSize, Within(FontSizes, points));
 }
 void TViewProperties::SetVVMFontSize(int points) {
-    Assign(FSettings.VVMFontSize, Limit(points, 8, 72));
+    Assign(FSettings.VVMFontSize, Within(VoltmeterFontSizes, points));
 }
 void TViewProperties::SetArgumentDigits(int digits) {
-    Assign(FSettings.ArgumentDigits, Limit(digits, 5, 10));
+    Assign(FSettings.ArgumentDigits, Within(ArgumentDigitCounts, digits));
 }
 void TViewProperties::SetValueDigits(int digits) {
-    Assign(FSettings.ValueDigits, Limit(digits, 3, 8));
+    Assign(FSettings.ValueDigits, Within(ValueDigitCounts, digits));
 }
 void TViewProperties::SetVVMDigits(int digits) {
-    Assign(FSettings.VVMDigits, Limit(digits, 3, 12));
+    Assign(FSettings.VVMDigits, Within(VoltmeterDigitCounts, digits));
 }
 
 void TViewProperties::SetInverseColor(bool on) {
@@ -103,14 +118,9 @@ QString TViewProperties::ButtonFontName() const {
 
 void TViewProperties::SaveSettings(TFastIni& settings) const {
     settings.EraseSection(Section);
-    ForEachSetting(*this, [&settings](const QString& key, auto value, auto def, auto...) {
-        using T = decltype(value);
-        if constexpr (std::is_same_v<T, bool>)
-            IniWriteBoolIfNotDefault(settings, Section, key, value, def);
-        else if constexpr (std::is_same_v<T, double>)
-            IniWriteFloatIfNotDefault(settings, Section, key, value, def);
-        else
-            IniWriteIntegerIfNotDefault(settings, Section, key, static_cast<int>(value), static_cast<int>(def));
+    const TSettingWriter write{settings, Section};
+    ForEachSetting(*this, write, [&write](const QString& key, TColor value, TColor def) {
+        write(key, static_cast<int>(value), static_cast<int>(def), AnyValue);
     });
     if (Bounds.Width == 0) return;
     settings.WriteInteger(Section, QStringLiteral("Left"), Bounds.Left);
@@ -120,22 +130,15 @@ void TViewProperties::SaveSettings(TFastIni& settings) const {
 }
 
 void TViewProperties::LoadSettings(const TFastIni& settings) {
-    ForEachSetting(*this, [&settings]<class T>(const QString& key, T& value, T def, auto... limits) {
-        if constexpr (std::is_same_v<T, bool>)
-            value = settings.ReadBool(Section, key, def);
-        else if constexpr (std::is_same_v<T, double>)
-            value = Limit(settings.ReadFloat(Section, key, def), limits...);
-        else if constexpr (std::is_same_v<T, TColor>)
-            value = static_cast<TColor>(settings.ReadInteger(Section, key, static_cast<int>(def))) & 0xFFFFFF;
-        else
-            value = Limit(settings.ReadInteger(Section, key, def), limits...);
+    const TSettingReader read{settings, Section};
+    ForEachSetting(*this, read, [&settings](const QString& key, TColor& value, TColor def) {
+        value = static_cast<TColor>(settings.ReadInteger(Section, key, static_cast<int>(def))) & 0xFFFFFF;
     });
     FSettings.EnableUpdate = true;
-    const auto bound = [&settings](const QString& key) {
-        return Limit(settings.ReadInteger(Section, key, 0), -1000000, 1000000);
-    };
-    Bounds = {bound(QStringLiteral("Left")), bound(QStringLiteral("Top")), bound(QStringLiteral("Width")),
-              bound(QStringLiteral("Height"))};
+    read(QStringLiteral("Left"), Bounds.Left, 0, WindowPlaces);
+    read(QStringLiteral("Top"), Bounds.Top, 0, WindowPlaces);
+    read(QStringLiteral("Width"), Bounds.Width, 0, WindowPlaces);
+    read(QStringLiteral("Height"), Bounds.Height, 0, WindowPlaces);
 }
 
 void TViewProperties::ResetDefaults() {

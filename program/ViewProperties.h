@@ -84,12 +84,8 @@ public:
     void SetUseDigitalPanel(bool on) { Assign(FSettings.UseDigitalPanel, on); }
 
     // What presses the soft keys with F1 to F12, besides Alt, which many window managers keep for themselves.
-    TSoftKeyShortcut SoftKeyShortcut() const noexcept {
-        return static_cast<TSoftKeyShortcut>(FSettings.SoftKeyShortcut);
-    }
-    void SetSoftKeyShortcut(TSoftKeyShortcut shortcut) {
-        Assign(FSettings.SoftKeyShortcut, static_cast<int>(shortcut));
-    }
+    TSoftKeyShortcut SoftKeyShortcut() const noexcept { return FSettings.SoftKeyShortcut; }
+    void SetSoftKeyShortcut(TSoftKeyShortcut shortcut) { Assign(FSettings.SoftKeyShortcut, shortcut); }
 
     QString ButtonFontName() const;
 
@@ -116,13 +112,13 @@ private:
         int ArgumentDigits = 7, ValueDigits = 5, VVMDigits = 6;
         bool InverseColor = false, EnableUpdate = true;
         bool FullScreen = false, HideMenuBar = false, UseDigitalPanel = false;
-        int SoftKeyShortcut = 0;
+        TSoftKeyShortcut SoftKeyShortcut = TSoftKeyShortcut::Ctrl;
     };
 
-    // Calls `visit` with the key, the value, its default and, for numbers, its limits, for every setting but the bounds
-    // of the main window.
-    template <class TSelf, class F>
-    static void ForEachSetting(TSelf& self, F visit);
+    // Calls `visit` with the key, the value, its default and its limits, for every setting but the bounds of the main
+    // window, and `visitColor` for the colours, which have no limits.
+    template <class TSelf, class F, class G>
+    static void ForEachSetting(TSelf& self, F visit, G visitColor);
 
     TColor Shown(TColor color) const noexcept { return FSettings.InverseColor ? InvertColor(color) : color & 0xFFFFFF; }
     TColor TraceColor(const TTraceColors& colors, int i) const noexcept;

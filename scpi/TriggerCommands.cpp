@@ -1,7 +1,6 @@
+#include "commands/Handlers.h"
 #include "commands/Trigger.h"
 #include "foundation/RemoteErrors.h"
-
-#include "commands/Handlers.h"
 #include "scpi/Commands.h"
 #include "scpi/Session.h"
 #include "sweep/ScannerModule.h"

@@ -246,6 +246,5 @@ QString ReflectionTypeName(const TMeasurement& trace) {
 }
 
 void SetReflectionTypeByName(TMeasurement& trace, const QString& name) {
-    trace.SetReflectionType(
-        ParseKeyword(ReflectionTypeNames, name, RemoteErrors::ReflectionType));
+    trace.SetReflectionType(ParseKeyword(ReflectionTypeNames, name, RemoteErrors::ReflectionType));
 }
