@@ -1,9 +1,10 @@
 #!/bin/sh
-# Installs what is missing, builds and starts the program, with its SCPI server on. Arguments go to the program.
+# Installs what is missing, builds the program and its plug-ins, and starts it with its SCPI server on. Arguments go to
+# the program.
 set -eu
 cd "$(dirname "$0")"
 tools/install-packages
-tools/build release PELDO
+tools/build release PELDO Kavik Lumen
 
 # Without these rules only root may use an attached analyzer.
 rules=60-peldo.rules

@@ -23,13 +23,12 @@ bool AskYesNo(const QString& caption, const QString& text) {
                     .Default = QMessageBox::No}) == QMessageBox::Yes;
 }
 
-void ShowErrors(QWidget& window) {
-    SetErrorReporter([&window](const QString& text) {
+void ShowErrors(QWidget& window, const QString& caption) {
+    SetErrorReporter([&window, caption](const QString& text) {
         const QString name = QStringLiteral("ErrorBox");
         auto* box = window.findChild<QMessageBox*>(name);
         if (!box) {
-            box = new QMessageBox(QMessageBox::Critical, TranslateText(QStringLiteral("Error")), text, QMessageBox::Ok,
-                                  &window);
+            box = new QMessageBox(QMessageBox::Critical, TranslateText(caption), text, QMessageBox::Ok, &window);
             box->setObjectName(name);
             box->setTextFormat(Qt::PlainText);
             box->setAttribute(Qt::WA_DeleteOnClose);

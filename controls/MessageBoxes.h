@@ -21,4 +21,4 @@ bool AskYesNo(const QString& caption, const QString& text);
 
 // From now on failures that reach the event loop are shown in one box over this window, which does not block the
 // program. Undone by SetErrorReporter({}).
-void ShowErrors(QWidget& window);
+void ShowErrors(QWidget& window, const QString& caption = QStringLiteral("Error"));

@@ -1,6 +1,5 @@
 #include "controls/NumberBox.h"
 
-#include <QDialog>
 #include <QKeyEvent>
 #include <cmath>
 
@@ -10,7 +9,7 @@ namespace {
 
 class TFormKeys : public QObject {
 public:
-    explicit TFormKeys(QDialog& form) : QObject(&form), FForm(form) { form.installEventFilter(this); }
+    explicit TFormKeys(QWidget& form) : QObject(&form), FForm(form) { form.installEventFilter(this); }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (watched != &FForm || event->type() != QEvent::KeyPress) return false;
@@ -38,7 +37,7 @@ private:
         }
     }
 
-    QDialog& FForm;
+    QWidget& FForm;
 };
 
 }  // namespace
@@ -69,6 +68,6 @@ double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack) {
     return absolute ? std::abs(value.value_or(0)) : value.value_or(0);
 }
 
-void InstallFormKeys(QDialog& form) {
+void InstallFormKeys(QWidget& form) {
     new TFormKeys(form);
 }

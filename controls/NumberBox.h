@@ -2,8 +2,6 @@
 
 #include <QLineEdit>
 
-class QDialog;
-
 // An entry line for a number. It keeps the last text that the program set, or the last number that the user left in it,
 // and can go back to it.
 class TNumberBox : public QLineEdit {
@@ -27,4 +25,4 @@ double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack);
 
 // Keys of a form with number boxes: Enter in a box moves on to the next control; Escape undoes the entry in the box and
 // never closes the form.
-void InstallFormKeys(QDialog& form);
+void InstallFormKeys(QWidget& form);

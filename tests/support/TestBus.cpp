@@ -27,8 +27,8 @@ QDBusConnection TTestBus::Connect(const QString& name) {
     return QDBusConnection::connectToBus(FAddress, FConnections.last());
 }
 
-TStandInProgram::TStandInProgram(TTestBus& bus, const QString& service)
-    : FConnection(bus.Connect(service)), FService(service) {
+TStandInProgram::TStandInProgram(TTestBus& bus, const QString& service, const QString& interfaces)
+    : FConnection(bus.Connect(service)), FInterfaces(interfaces) {
     if (!FConnection.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath) ||
         !FConnection.registerService(service))
         throw std::runtime_error("The stand-in program is not on the bus");
@@ -43,8 +43,7 @@ bool TStandInProgram::handleMessage(const QDBusMessage& call, const QDBusConnect
     if (Hangs) return true;
     const QVariantList arguments = call.arguments();
     const QString name = call.path() + u' ' + arguments.value(1).toString();
-    const QString program = FService.section(u'.', 0, 0);
-    if (!Properties.contains(name) || InterfaceOf(call.path(), program) != arguments.value(0).toString())
+    if (!Properties.contains(name) || InterfaceOf(call.path(), FInterfaces) != arguments.value(0).toString())
         return connection.send(
             call.createErrorReply(u"PELDO.Error.HRESULT_800402C9"_s, u"Channel index out of range"_s));
     if (call.member() == u"Get")

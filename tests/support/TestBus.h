@@ -29,7 +29,8 @@ private:
 // fail in the ways in which programs do.
 class TStandInProgram : public QDBusVirtualObject {
 public:
-    TStandInProgram(TTestBus& bus, const QString& service);
+    // `interfaces` is what the names of its interfaces begin with.
+    TStandInProgram(TTestBus& bus, const QString& service, const QString& interfaces = QStringLiteral("PELDO"));
     ~TStandInProgram() override;
 
     // By path, blank and name: "/SCPI/SENSe/1/FREQuency STARt".
@@ -43,5 +44,5 @@ public:
 
 private:
     QDBusConnection FConnection;
-    QString FService;
+    QString FInterfaces;
 };

@@ -1,0 +1,176 @@
+#include "plugins/converter/CommonFrm.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QTabWidget>
+#include <QtTest>
+#include <optional>
+
+#include "bus/Names.h"
+#include "controls/TableEdit.h"
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "plugins/converter/Host.h"
+#include "plugins/converter/ModelFile.h"
+#include "plugins/converter/Variant.h"
+#include "tests/support/Support.h"
+#include "tests/support/TestBus.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+const QString Port2 = u"/SCPI/CALCulate/1/FSIMulator/SENDed/DEEMbed/PORT/2"_s;
+
+// A person at the form, and the analyzer program that has started it.
+class CommonFrm : public testing::Test {
+protected:
+    CommonFrm() {
+        QFile::remove(DataFolder() + u"Kavik.ini"_s);
+        StartProgram();
+        Open();
+    }
+    ~CommonFrm() override { SetErrorReporter({}); }
+
+    void StartProgram() {
+        Program.emplace(Bus, AnalyzerService);
+        Program->Properties = {{u"/ Ready"_s, true},
+                               {u"/SCPI/SERVice/CHANnel/1 ACTive"_s, 1},
+                               {u"/SCPI/SENSe/1/FREQuency DATA"_s, QVariant::fromValue(QList<double>{3e5, 1.3e9})},
+                               {Port2 + u" STATe"_s, false},
+                               {Port2 + u"/USER FILename"_s, QString()}};
+    }
+
+    void Open() {
+        Form.reset();
+        Form.emplace(Kavik, FindHost({u"ZM"_s}), Bus.Connect(u"client"_s));
+        Form->show();
+        Form->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&*Form));
+    }
+
+    template <class T>
+    T& Find(const char* name) {
+        T* const found = Form->findChild<T*>(QString::fromLatin1(name));
+        if (!found) throw std::logic_error(name);
+        return *found;
+    }
+    void Click(const char* button) { Find<QAbstractButton>(button).click(); }
+    void Type(QWidget& box, const QString& text) {
+        box.setFocus();
+        if (auto* const line = qobject_cast<QLineEdit*>(&box)) line->selectAll();
+        QTest::keyClicks(&box, text);
+    }
+    // What the form tells when the analyzer has answered.
+    QString State() {
+        QAbstractButton& apply = Find<QAbstractButton>("btApply");
+        EXPECT_TRUE(WaitUntil([&] { return apply.isEnabled(); }));
+        return Find<QLabel>("lbState").text();
+    }
+    QString TakeMessage() {
+        QMessageBox* box = nullptr;
+        WaitUntil([&] { return (box = Form->findChild<QMessageBox*>(u"ErrorBox"_s)) != nullptr; }, 3000);
+        if (!box) return {};
+        const QString text = box->text();
+        delete box;
+        return text;
+    }
+
+    TTestBus Bus;
+    std::optional<TStandInProgram> Program;
+    std::optional<TCommonFrm> Form;
+};
+
+}  // namespace
+
+TEST_F(CommonFrm, TakesTheReferenceOutAndPutsItBack) {
+    Click("btApply");
+    EXPECT_FALSE(Find<QAbstractButton>("btREmove").isEnabled()) << "one at a time";
+    EXPECT_EQ(State(),
+              u"REF removed from channel 1, port 2: formula, 2 points, 0.3 to 1300 MHz. Press again after changing the "
+              "sweep.");
+    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], true);
+    Click("btREmove");
+    State();
+    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], false);
+}
+
+TEST_F(CommonFrm, OutlivesTheProgramAndDrivesTheNextOne) {
+    Program.reset();
+    Click("btApply");
+    EXPECT_TRUE(TakeMessage().startsWith(u"Failed to initialize the COM server.")) << "it has ended";
+    EXPECT_EQ(State(), u"");
+    StartProgram();
+    Click("btApply");
+    EXPECT_TRUE(State().startsWith(u"REF removed"));
+}
+
+TEST_F(CommonFrm, KeepsWhatIsTypedAndForgetsWhatIsNoNumber) {
+    auto& b = Find<QLineEdit>("EditB");
+    Type(b, u"1,5"_s);
+    QTest::keyClick(&b, Qt::Key_Return);
+    EXPECT_EQ(b.text(), u"1.5");
+    EXPECT_EQ(Form->Model().Coefficients[1], 1.5);
+    Type(b, u"one"_s);
+    QTest::keyClick(&b, Qt::Key_Tab);
+    EXPECT_EQ(b.text(), u"1.5");
+    Type(b, u"7"_s);
+    QTest::keyClick(&b, Qt::Key_Escape);
+    EXPECT_EQ(b.text(), u"1.5");
+    EXPECT_TRUE(Form->isVisible());
+
+    // Without leaving the field, and until the next time.
+    Type(b, u"2.5"_s);
+    Form->close();
+    Open();
+    EXPECT_EQ(Find<QLineEdit>("EditB").text(), u"2.5");
+    Click("btSetDefault");
+    EXPECT_EQ(Form->Model(), Kavik.DefaultModel());
+}
+
+TEST_F(CommonFrm, EditsATableWhoseRowsAreSortedForUse) {
+    Click("rbModel1");
+    EXPECT_EQ(Find<QTabWidget>("PageControl1").currentIndex(), 1);
+    Click("btApply");
+    EXPECT_TRUE(State().startsWith(u"The table is empty")) << "nothing was removed";
+
+    Click("btAdd");
+    QWidget* const grid = Find<TTableEdit>("sgList").focusProxy();
+    ASSERT_EQ(QApplication::focusWidget(), grid);
+    Type(*grid, u"2"_s);
+    QTest::keyClicks(QApplication::focusWidget(), u"000000000"_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    ASSERT_EQ(Form->Model().Table, (std::vector<TTableData>{{2e9, 0, 0}}));
+    Click("btAdd");
+    EXPECT_EQ(Form->Model().Table.size(), 2U);
+    Type(*grid, u"1"_s);
+    QTest::keyClicks(QApplication::focusWidget(), u"000000000"_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    Click("btApply");
+    State();
+    EXPECT_EQ(Form->Model().Table, (std::vector<TTableData>{{1e9, 0, 0}, {2e9, 0, 0}}));
+    Click("btDel");
+    EXPECT_EQ(Form->Model().Table.size(), 1U);
+    Click("btClear");
+    EXPECT_TRUE(Form->Model().Table.empty());
+}
+
+TEST_F(CommonFrm, LeavesAForeignFileInItsPlaceUntilAPersonHasEnteredSomething) {
+    Form.reset();
+    const QString path = DataFolder() + u"Kavik.ini"_s;
+    WriteWholeFile(path, "[Main]\nA=1\n");
+    Open();
+    EXPECT_TRUE(TakeMessage().contains(path));
+    Form->close();
+    EXPECT_EQ(ReadRegularFile(path), "[Main]\nA=1\n");
+    Open();
+    TakeMessage();
+    Type(Find<QLineEdit>("EditA"), u"3"_s);
+    Form->close();
+    EXPECT_EQ(LoadModel(u"Kavik"_s, Kavik)->Coefficients[0], 3);
+}
