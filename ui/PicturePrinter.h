@@ -24,6 +24,7 @@ public:
 
     QPrinter Device;  // or a PDF file, for the next print only
     TPageMargins Margins;
+    int PreviewScale = 3;  // the choice in the preview
 
     // Whether there is something to print on. Looks for a printer once more when there was none.
     bool IsReady();

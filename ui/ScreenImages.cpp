@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QDateTime>
+#include <QFileInfo>
 #include <QLocale>
 #include <QPainter>
 #include <QScreen>
@@ -13,8 +14,12 @@
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/Translate.h"
+#include "instrument/Instrument.h"
+#include "ui/DesktopFiles.h"
 #include "ui/MainModule.h"
 #include "ui/PicturePrinter.h"
+#include "ui/Previewer.h"
+#include "ui/WordReport.h"
 
 namespace {
 
@@ -29,6 +34,23 @@ QString DateAndTime() {
 // The areas of a window that was never shown fall into place when it is painted.
 void PlaceAreas(TMainFrm& window) {
     if (!window.isVisible()) window.grab(QRect(0, 0, 1, 1));
+}
+
+// Numbered files in the folder Image: the one after the highest number, "scr00008.png", as long as there are such.
+QString NextFileName(const QString& start, const QString& extension) {
+    constexpr int Digits = 5, Last = 99999;
+    const QString folder = DataFolder(u"Image");
+    const auto nameOf = [&](int n) { return start + QStringLiteral("%1").arg(n, Digits, 10, QChar(u'0')) + extension; };
+    int next = 0;
+    for (const QString& file : TFileKinds::ListFiles(folder, start + u'*' + extension)) {
+        bool isNumber = false;
+        const int n = QStringView(file).mid(start.size(), Digits).toInt(&isNumber);
+        if (isNumber && file == nameOf(n)) next = std::max(next, n + 1);
+    }
+    // From then on the gaps are filled.
+    if (next > Last)
+        for (next = 0; next < Last && QFileInfo::exists(folder + nameOf(next));) ++next;
+    return folder + nameOf(next);
 }
 
 }  // namespace
@@ -89,6 +111,36 @@ TPicturePrinter& TScreenImages::Printer() {
 
 void TScreenImages::PrintScreenImage() {
     Printer().Print(CaptureForPrint());
+}
+
+void TScreenImages::PreviewScreenImage() {
+    TPreviewer preview(&FMain.MainFrm, Printer(), CaptureForPrint());
+    preview.resize(FMain.MainFrm.size());
+    preview.exec();
+}
+
+void TScreenImages::SaveScreenshotAndOpen() const {
+    const QString name = NextFileName(QStringLiteral("scr"), QStringLiteral(".png"));
+    SaveScreenImage(name);
+    OpenWithDesktop(name);
+}
+
+void TScreenImages::PrintWithWord() const {
+    QString source = DataFolder(u"Image") + QStringLiteral("PrintTemplate.dotx");
+    // Only a message for the old kind: no document can be made of it.
+    if (!QFileInfo::exists(source)) source.chop(1);
+    const QByteArray content = QFileInfo::exists(source) ? ReadRegularFile(source) : QByteArray();
+    const TDevice& device = FMain.Instrument.Device;
+    const QString name = NextFileName(QStringLiteral("report"), QStringLiteral(".docx"));
+    QByteArray report;
+    try {
+        report = FillReport(content, {device.ModelName(), device.SerialNumber()}, CaptureForPrint());
+    } catch (const TFileError&) {
+        throw TFileError(TranslateText(QStringLiteral("File")) + u' ' + source + u' ' +
+                         TranslateText(QStringLiteral("has an invalid format")));
+    }
+    WriteWholeFile(name, report);
+    OpenWithDesktop(name);
 }
 
 void TScreenImages::SaveScreenImage(const QString& name) const {

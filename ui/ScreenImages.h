@@ -26,6 +26,15 @@ public:
     void SaveScreenImage(const QString& name) const;
     void PrintScreenImage();
 
+    // Shows the picture on its page first.
+    void PreviewScreenImage();
+    // The three of them throw TFileError. The next free file "scr00000.png" in the folder Image, which the person's own
+    // program shows and prints.
+    void SaveScreenshotAndOpen() const;
+    // A report for the person's word processor, "report00000.docx" in the same folder, made of PrintTemplate.dotx there
+    // when there is one.
+    void PrintWithWord() const;
+
     // In pixels. The main window becomes as large as the picture takes, but no larger than the screen that shows it.
     QSize PictureSize() const;
     void SetPictureSize(QSize size) const;

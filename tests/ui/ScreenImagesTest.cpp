@@ -1,5 +1,6 @@
 #include "ui/ScreenImages.h"
 
+#include "controls/VxlSpeedButton.h"
 #include "tests/ui/Program.h"
 #include "ui/PicturePrinter.h"
 
@@ -76,4 +77,45 @@ TEST(ScreenImages, ArePrintedOrSomebodyIsTold) {
     EXPECT_EQ(ReadRegularFile(name).first(4), "%PDF");
     EXPECT_THROW(window.PrintScreenImage(), TFileError);  // that was for one print
     EXPECT_THROW(printTo(u"/dev/null/page.pdf"_s), TFileError);
+}
+
+// A desktop whose programs only note what they were asked to open.
+TEST(ScreenImages, OpenInTheProgramsOfThePerson) {
+    const QByteArray path = qgetenv("PATH");
+    const auto restore = qScopeGuard([&] { qputenv("PATH", path); });
+    TRunningProgram program;
+    const QString tools = DataFolder(u"tools"), opened = tools + u"opened"_s;
+    const auto addTool = [&](const QString& name, const QByteArray& script) {
+        WriteWholeFile(tools + name, "#!/bin/sh\n" + script);
+        QFile::setPermissions(tools + name, QFile::ReadOwner | QFile::ExeOwner);
+    };
+    addTool(u"xdg-mime"_s, "case $3 in image/png) echo viewer.desktop;; esac\n");
+    addTool(u"xdg-open"_s, "echo \"$1\" > '" + opened.toUtf8() + ".new'; mv '" + opened.toUtf8() + ".new' '" +
+                               opened.toUtf8() + "'\n");
+    qputenv("PATH", tools.toUtf8() + ':' + path);
+
+    const TKeyTables& keys = program.Window.Keys;
+    keys.Key(u"btPrint"_s).Execute();
+    EXPECT_TRUE(WaitUntil([&] { return keys.Key(u"btPrintWithShell"_s).isEnabled(); }));
+    EXPECT_FALSE(keys.Key(u"btPrintWithWord"_s).isEnabled());
+
+    const QString images = DataFolder(u"Image");
+    for (const QString& name : {u"scr00007.png"_s, u"scr00003.png"_s, u"scrABCDE.png"_s})
+        WriteWholeFile(images + name, "old");
+    const auto opens = [&](const QString& name) {
+        EXPECT_TRUE(WaitUntil([&] { return QFile::exists(opened); }));
+        EXPECT_EQ(ReadRegularFile(opened), (images + name).toUtf8() + '\n');
+        QFile::remove(opened);
+        return ReadRegularFile(images + name).first(2);
+    };
+    keys.Key(u"btPrintWithShell"_s).Execute();
+    EXPECT_EQ(opens(u"scr00008.png"_s), "\x89P");
+    WriteWholeFile(images + u"scr99999.png"_s, "old");
+    keys.Key(u"btPrintWithShell"_s).Execute();  // the first gap
+    EXPECT_EQ(opens(u"scr00000.png"_s), "\x89P");
+
+    program.Main.ScreenImages.PrintWithWord();
+    EXPECT_EQ(opens(u"report00000.docx"_s), "PK");
+    WriteWholeFile(images + u"PrintTemplate.dot"_s, "old");
+    EXPECT_THROW(program.Main.ScreenImages.PrintWithWord(), TFileError);
 }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QDialog>
+#include <QImage>
+
+class QLabel;
+class QPrintPreviewWidget;
+class TPicturePrinter;
+
+// "Print Preview": a picture on its page, at a chosen scale, to print or to copy.
+class TPreviewer : public QDialog {
+public:
+    TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& picture);
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    void Scale(int index);
+    void Print();
+
+    TPicturePrinter& FPrinter;
+    QImage FPicture;
+    QPrintPreviewWidget* pbPage;
+    QLabel* lbDone;  // what has been printed where
+};

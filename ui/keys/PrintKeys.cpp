@@ -1,0 +1,36 @@
+#include "controls/VxlSpeedButton.h"
+#include "ui/DesktopFiles.h"
+#include "ui/MainModule.h"
+#include "ui/keys/KeyTools.h"
+
+using namespace Qt::StringLiterals;
+
+void AddPrintKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TPrintOptions& options = main.Program.PrintOptions;
+    const auto update = [&] {
+        const TKeyWriter show(keys);
+        show.Choice(options.PrintColor, {u"bbPrintColor"_s});
+        show.Mark(u"btPrintInverted"_s, options.PrintInverted);
+        show.Mark(u"btPrintTime"_s, options.PrintTime);
+    };
+    keys.HandleBar(u"bbPrintShow"_s, [=, &keys] {
+        update();  // remote clients may have changed them
+        EnableIfDesktopOpens(keys.Key(u"btPrintWithShell"_s), u"image/png"_s);
+        EnableIfDesktopOpens(keys.Key(u"btPrintWithWord"_s),
+                             u"application/vnd.openxmlformats-officedocument.wordprocessingml.document"_s);
+    });
+    keys.HandleClick(u"btPrintWithWordClick"_s, [&main](auto*) { main.ScreenImages.PrintWithWord(); });
+    keys.HandleClick(u"btPrintWithShellClick"_s, [&main](auto*) { main.ScreenImages.SaveScreenshotAndOpen(); });
+    keys.HandleClick(u"btPrintWithEmbeddedClick"_s, [&main](auto*) { main.ScreenImages.PreviewScreenImage(); });
+    HandleChoice(keys, u"btPrintColorClick"_s, [&options](int tag) { options.PrintColor = tag; });
+    keys.HandleClick(u"btPrintInvertedClick"_s, [=, &options](auto*) {
+        options.PrintInverted = !options.PrintInverted;
+        update();
+    });
+    keys.HandleClick(u"btPrintTimeClick"_s, [=, &options](auto*) {
+        options.PrintTime = !options.PrintTime;
+        update();
+    });
+    main.KeyRefresh.Follow(update, main.Program.StateFiles.OnChange);
+}
