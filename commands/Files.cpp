@@ -6,8 +6,9 @@
 
 #include "foundation/Files.h"
 #include "foundation/RemoteErrors.h"
+#include "instrument/Instrument.h"
 #include "model/FixtParam.h"
-#include "program/FileKinds.h"
+#include "program/Program.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 #include "traces/Measurement.h"
@@ -70,6 +71,16 @@ void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt) {
     const TFixtParam network = ReadNetwork(trace.View().Range(), name, adapt);
     trace.Memories().DeleteAll();
     trace.Memories().AddMemoryFromTouchstone(network);
+}
+
+void StoreNetwork(const TProgram& program, const QString& name) {
+    program.Channels.ActiveTrace().SaveTouchstone(name, program.TouchstoneOptions);
+}
+
+void ChooseOnePort(TProgram& program, int port) {
+    if (port < 1 || port > program.Instrument.Device.Facts().Sources) throw TAbortError(RemoteErrors::DataOutOfRange);
+    program.TouchstoneOptions.SPort = port - 1;
+    program.TouchstoneOptions.TouchType = 0;
 }
 
 void MakeFolder(const QString& name) {

@@ -6,6 +6,7 @@
 class TChannels;
 class TMeasurement;
 class TRangeView;
+struct TProgram;
 enum class TFileKind : int;
 
 // Files that remote clients name. A bare name lies in the folder of its kind and gets the extension of its kind; for
@@ -23,6 +24,11 @@ void StoreTraceData(const TChannels& channels, const QString& name);
 void LoadNetwork(TRangeView& view, const QString& name, bool adapt);
 // The network becomes the only memory of the trace.
 void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
+
+// The active trace as a Touchstone file, as the program's options say.
+void StoreNetwork(const TProgram& program, const QString& name);
+// Files have one port from then on. Throws TAbortError 222 for a port that sends nothing.
+void ChooseOnePort(TProgram& program, int port);
 
 // A folder that exists already is as good, and so is a file that is gone already.
 void MakeFolder(const QString& name);

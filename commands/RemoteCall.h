@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+class TStatusTree;
 struct TProgram;
 
 // Who waits for a command to end. Nobody waits for ever: whoever has left or given up says so.
@@ -20,11 +21,12 @@ public:
 // Who cannot do what was asked for throws TAbortError, and so does a value that is missing or of another kind.
 class TRemoteCall : public TCaller {
 public:
-    explicit TRemoteCall(TProgram& program) noexcept : Program(program) {}
+    TRemoteCall(TProgram& program, TStatusTree& status) noexcept : Program(program), Status(status) {}
     TRemoteCall(const TRemoteCall&) = delete;
     TRemoteCall& operator=(const TRemoteCall&) = delete;
 
     TProgram& Program;
+    TStatusTree& Status;
     // The channel that the last command of this client with a channel in its name was for.
     int ChannelIndex = 0;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "model/CalKits.h"
 #include "traces/Channels.h"
 #include "traces/Marker.h"
@@ -7,6 +9,11 @@
 
 // From a number that a remote client names, counted from 1, to the object. Tested at every call: what a client named a
 // command ago may be gone. Each throws TAbortError with the number given; nothing has changed then.
+
+// The number that follows is that of an index that is not tested here.
+constexpr int IndexOf(int n) noexcept {
+    return n == std::numeric_limits<int>::min() ? n : n - 1;
+}
 
 TRangeView& Channel(const TChannels& channels, int n);  // 201: not one of those that the layout shows
 TMeasurement& Trace(const TRangeView& view, int n);     // 202

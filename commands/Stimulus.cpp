@@ -13,3 +13,17 @@ std::vector<double> PortFrequencies(const TRange& range, int port) {
     for (double& frequency : frequencies) frequency = range.PortFrequency(port, frequency) * 1e6;
     return frequencies;
 }
+
+static void PortMoved(TRange& range, bool moved) {
+    if (!moved) return;
+    if (range.Settings().FOMState) range.RebuildPoints();
+    range.OnChange();
+}
+
+void SetPortStart(TRange& range, int port, double hz) {
+    PortMoved(range, range.SetPortStartFrequency(port, hz / 1e6));
+}
+
+void SetPortStop(TRange& range, int port, double hz) {
+    PortMoved(range, range.SetPortStopFrequency(port, hz / 1e6));
+}

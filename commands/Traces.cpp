@@ -22,6 +22,12 @@ void SetTraceCount(TRangeView& view, int n) {
     while (traces.Count() < n) traces.AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
 }
 
+void SelectTrace(TMeasurement& trace) {
+    TRangeView& view = trace.View();
+    view.Channels().SetActiveChannel(view.Index());
+    view.TraceList().SetActiveIndex(trace.Index());
+}
+
 void MemorizeTrace(TMeasurement& trace) {
     trace.Memories().DeleteAll();
     trace.Memories().MemorizeData();

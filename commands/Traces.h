@@ -10,6 +10,9 @@ class TRangeView;
 // nothing, unless a channel can have so many.
 void SetTraceCount(TRangeView& view, int n);
 
+// The trace becomes the active one of its channel, and the channel the active one.
+void SelectTrace(TMeasurement& trace);
+
 // Leaves the trace with one memory: what it shows now.
 void MemorizeTrace(TMeasurement& trace);
 

@@ -19,6 +19,11 @@ void TriggerNow(TScanner& scanner) {
     refuseUnless(scanner.State() != TScannerState::Wait, RemoteErrors::NotWaitingForTrigger);
 }
 
+QCoro::Task<> TriggerAndWait(TScanner& scanner, const TCaller& caller) {
+    TriggerNow(scanner);
+    return WaitForState(scanner, TScannerState::Hold, caller);
+}
+
 void BusTrigger(TScanner& scanner) {
     if (scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus) scanner.Trigger();
 }

@@ -11,7 +11,9 @@ enum class TScannerState : int;
 // Starts the sweep that waits for a trigger. Throws TAbortError 211 when none does, or when its trigger has to come
 // from outside.
 void TriggerNow(TScanner& scanner);
-// The same, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
+// The same, and lasts until the sweep has ended as WaitForState does.
+QCoro::Task<> TriggerAndWait(TScanner& scanner, const TCaller& caller);
+// As TriggerNow, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
 void BusTrigger(TScanner& scanner);
 
 // From hold to a single sweep. False, and nothing has happened, in the other trigger modes.

@@ -1,5 +1,5 @@
-#include "commands/Handlers.h"
 #include "commands/TraceData.h"
+#include "commands/TraceHandlers.h"
 #include "scpi/Commands.h"
 #include "traces/PolarityNames.h"
 
@@ -16,12 +16,8 @@ constexpr TCommandRow Rows[] = {
     {"CALCulate#[:SELected]:FUNCtion:DATA?",
      {},
      OfActiveTrace<[](TMeasurement& trace) { return TTraceNumbers(trace.FunctionResults()); }>},
-    {"CALCulate#[:SELected]:FUNCtion:DOMain:COUPle",
-     {Boolean},
-     OfChannel<[](TRangeView& view, bool on) { view.TraceList().SetDomainCouple(on); }>},
-    {"CALCulate#[:SELected]:FUNCtion:DOMain:COUPle?",
-     {},
-     OfChannel<[](TRangeView& view) { return view.TraceList().FunctionDomainCouple(); }>},
+    {"CALCulate#[:SELected]:FUNCtion:DOMain:COUPle", {Boolean}, SetDomainCouple},
+    {"CALCulate#[:SELected]:FUNCtion:DOMain:COUPle?", {}, GetDomainCouple},
     {"CALCulate#[:SELected]:FUNCtion:DOMain:STARt", {Stimulus}, OfActiveTrace<&TMeasurement::SetFunctionDomainStart>},
     {"CALCulate#[:SELected]:FUNCtion:DOMain:STARt?", {}, OfActiveTrace<&TMeasurement::GetFunctionDomainStart>},
     {"CALCulate#[:SELected]:FUNCtion:DOMain[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetFunctionDomainOn>},

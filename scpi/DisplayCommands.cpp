@@ -1,6 +1,6 @@
 #include "commands/Colours.h"
 #include "commands/Display.h"
-#include "commands/Handlers.h"
+#include "commands/TraceHandlers.h"
 #include "commands/Traces.h"
 #include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
@@ -96,18 +96,10 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:WINDow#:MAXimize", {Boolean}, OfChannel<&TRangeView::SetSubViewMaximized>},
     {"DISPlay:WINDow#:MAXimize?", {}, OfChannel<Setting<&TChannelSettings::SubViewMaximized>>},
     {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:AUTO", {}, OfTrace<&TMeasurement::AutoScale>},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision",
-     {Response},
-     OfTrace<[](TMeasurement& trace, double value) { trace.SetScalePerDivision(trace.ResponseFromSI(value)); }>},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision?",
-     {},
-     OfTrace<[](TMeasurement& trace) { return trace.ResponseToSI(trace.GetScalePerDivision()); }>},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel",
-     {Response},
-     OfTrace<[](TMeasurement& trace, double value) { trace.SetRefValue(trace.ResponseFromSI(value)); }>},
-    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel?",
-     {},
-     OfTrace<[](TMeasurement& trace) { return trace.ResponseToSI(trace.GetRefValue()); }>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision", {Response}, SetResponse<&TMeasurement::SetScalePerDivision>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:PDIVision?", {}, GetResponse<&TMeasurement::GetScalePerDivision>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel", {Response}, SetResponse<&TMeasurement::SetRefValue>},
+    {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RLEVel?", {}, GetResponse<&TMeasurement::GetRefValue>},
     {"DISPlay:WINDow#:TRACe#:Y[:SCALe]:RPOSition",
      {Number},
      OfTrace<[](TMeasurement& trace, uint32_t n) { trace.SetRefPosition(ToInt(n)); }>},

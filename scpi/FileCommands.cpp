@@ -35,18 +35,6 @@ void AnswerChoice(TDeviceFunctions& session) {
     session.WriteAnswerText(ShortForm(Words, OptionsOf(session).*Field));
 }
 
-void StoreNetworkFile(TDeviceFunctions& session) {
-    ProgramOf(session).Channels.ActiveTrace().SaveTouchstone(session.ParamString(), OptionsOf(session));
-}
-
-void ChooseOnePort(TDeviceFunctions& session) {
-    const int port = session.ParamInteger();
-    if (port < 1 || port > ProgramOf(session).Instrument.Device.Facts().Sources)
-        throw TAbortError(RemoteErrors::DataOutOfRange);
-    OptionsOf(session).SPort = port - 1;
-    OptionsOf(session).TouchType = 0;
-}
-
 void StoreChannel(TDeviceFunctions& session) {
     TProgram& program = ProgramOf(session);
     program.ChannelStore.Store(session.ParamWordIndex(), program.Channels.ActiveChannelView(),
@@ -110,10 +98,10 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:STORe:PLOSs#", {String}, [](auto&) {}},
     {"MMEMory:STORe:RLIMit", {String}, Store<TFileKind::Ripple>},
     {"MMEMory:STORe:SEGMent", {String}, Store<TFileKind::Segment>},
-    {"MMEMory:STORe:SNP[:DATA]", {String}, StoreNetworkFile},
+    {"MMEMory:STORe:SNP[:DATA]", {String}, OfProgram<StoreNetwork>},
     {"MMEMory:STORe:SNP:FORMat", {Word(Formats)}, Choose<&TTouchstoneOptions::TouchFormat>},
     {"MMEMory:STORe:SNP:FORMat?", {}, AnswerChoice<&TTouchstoneOptions::TouchFormat, Formats>},
-    {"MMEMory:STORe:SNP:TYPE:S1P", {Number}, ChooseOnePort},
+    {"MMEMory:STORe:SNP:TYPE:S1P", {Number}, OfProgram<ChooseOnePort>},
     {"MMEMory:STORe:SNP:TYPE:S1P?",
      {},
      [](auto& session) { session.WriteIntegerAnswer(OptionsOf(session).SPort + 1); }},

@@ -1,5 +1,5 @@
-#include "commands/Handlers.h"
 #include "commands/LimitTables.h"
+#include "commands/TraceHandlers.h"
 #include "scpi/Commands.h"
 
 using namespace ParamSpecs;
@@ -16,19 +16,11 @@ constexpr TCommandRow Rows[] = {
      OfActiveTrace<[](TMeasurement& trace) { return !trace.LimitLine().Passed(); }>},
     {"CALCulate#[:SELected]:LIMit[:STATe]", {Boolean}, OfActiveTrace<&TMeasurement::SetLimitTest>},
     {"CALCulate#[:SELected]:LIMit[:STATe]?", {}, OfActiveTrace<Setting<&TTraceSettings::LimitTest>>},
-    {"CALCulate#[:SELected]:LIMit:OFFSet:AMPLitude", {Response}, OfActiveTrace<[](TMeasurement& trace, double value) {
-         trace.LimitLine().SetRelativeValue(trace.ResponseFromSI(value));
-     }>},
-    {"CALCulate#[:SELected]:LIMit:OFFSet:AMPLitude?",
-     {},
-     OfActiveTrace<[](TMeasurement& trace) { return trace.ResponseToSI(trace.LimitLine().RelativeValue()); }>},
+    {"CALCulate#[:SELected]:LIMit:OFFSet:AMPLitude", {Response}, SetLimitResponseOffset},
+    {"CALCulate#[:SELected]:LIMit:OFFSet:AMPLitude?", {}, GetLimitResponseOffset},
     {"CALCulate#[:SELected]:LIMit:OFFSet:MARKer", {}, OfActiveTrace<[](TMeasurement&) {}>},
-    {"CALCulate#[:SELected]:LIMit:OFFSet:STIMulus", {Stimulus}, OfActiveTrace<[](TMeasurement& trace, double value) {
-         trace.LimitLine().SetRelativeArgument(trace.StimulusFromSI(value));
-     }>},
-    {"CALCulate#[:SELected]:LIMit:OFFSet:STIMulus?",
-     {},
-     OfActiveTrace<[](TMeasurement& trace) { return trace.StimulusToSI(trace.LimitLine().RelativeArgument()); }>},
+    {"CALCulate#[:SELected]:LIMit:OFFSet:STIMulus", {Stimulus}, SetLimitStimulusOffset},
+    {"CALCulate#[:SELected]:LIMit:OFFSet:STIMulus?", {}, GetLimitStimulusOffset},
     {"CALCulate#[:SELected]:LIMit:REPort:ALL?",
      {},
      OfActiveTrace<[](TMeasurement& trace) { return TAsText{LimitReport(trace)}; }>},

@@ -1,7 +1,5 @@
-#include "commands/Handlers.h"
-#include "commands/Stimulus.h"
+#include "commands/OffsetHandlers.h"
 #include "commands/Voltmeter.h"
-#include "foundation/TextConversions.h"
 #include "program/Program.h"
 #include "scpi/Commands.h"
 #include "scpi/Session.h"
@@ -18,13 +16,6 @@ TRangePort OffsetPortOf(TRemoteCall& call) {
 template <auto F>
 constexpr auto OfOffsetPort = Of<OffsetPortOf, F>;
 
-// Whole numbers too are answered like all other ones of the port.
-template <auto Field, double Unit = 1.0>
-constexpr auto AnswerReal = OfOffsetPort<[](TRangePort at) { return PortSetting<Field>(at) * Unit; }>;
-template <auto Field>
-constexpr auto AnswerPortFrequency =
-    OfOffsetPort<[](TRangePort at) { return at.Range.PortFrequency(at.Port, at.Range.Settings().*Field) * MHz; }>;
-
 // Number 0 takes the cable away; numbers behind the list change nothing.
 void SelectCable(TDeviceFunctions& session) {
     const size_t number = session.ParamUnsigned();
@@ -36,42 +27,26 @@ void SelectCable(TDeviceFunctions& session) {
 constexpr TCommandRow Rows[] = {
     {"SENSe#:OFFSet[:STATe]", {Boolean}, OfRange<&TRange::SetFOMState>},
     {"SENSe#:OFFSet[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMState>>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DATA?",
-     {},
-     OfOffsetPort<[](TRangePort at) { return PortFrequencies(at.Range, at.Port); }>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor",
-     {Number},
-     OfOffsetPort<[](TRangePort at, double n) { at.Range.SetFOMDivider(at.Port, ToInt(n)); }>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor?", {}, AnswerReal<&TRangeSettings::FOMDivider>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier",
-     {Number},
-     OfOffsetPort<[](TRangePort at, double n) { at.Range.SetFOMMultiplier(at.Port, ToInt(n)); }>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier?", {}, AnswerReal<&TRangeSettings::FOMMultiplier>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet",
-     {Hertz},
-     OfOffsetPort<[](TRangePort at, double hz) { at.Range.SetFOMOffset(at.Port, hz / MHz); }>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet?", {}, AnswerReal<&TRangeSettings::FOMOffset, MHz>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:STARt?", {}, AnswerPortFrequency<&TRangeSettings::MinFrequency>},
-    {"SENSe#:OFFSet:PORT#[:FREQuency]:STOP?", {}, AnswerPortFrequency<&TRangeSettings::MaxFrequency>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DATA?", {}, OfOffsetPort<GetPortFrequencies>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor", {Number}, OfOffsetPort<SetPortDivider>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:DIVisor?", {}, OfOffsetPort<GetPortNumber<&TRangeSettings::FOMDivider>>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier", {Number}, OfOffsetPort<SetPortMultiplier>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:MULTiplier?", {}, OfOffsetPort<GetPortNumber<&TRangeSettings::FOMMultiplier>>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet", {Hertz}, OfOffsetPort<SetPortOffset>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:OFFSet?", {}, OfOffsetPort<GetPortNumber<&TRangeSettings::FOMOffset, MHz>>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:STARt?", {}, OfOffsetPort<GetPortFrequency<&TRangeSettings::MinFrequency>>},
+    {"SENSe#:OFFSet:PORT#[:FREQuency]:STOP?", {}, OfOffsetPort<GetPortFrequency<&TRangeSettings::MaxFrequency>>},
     {"SENSe#:OFFSet:ADJust[:STATe]", {Boolean}, OfRange<&TRange::SetFOMAdjust>},
     {"SENSe#:OFFSet:ADJust[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMAdjust>>},
-    {"SENSe#:OFFSet:ADJust:PORT", {Number}, OfRange<[](TRange& range, int n) { range.SetFOMAdjustPort(n - 1); }>},
-    {"SENSe#:OFFSet:ADJust:PORT?", {}, OfRange<[](TRange& range) { return range.Settings().FOMAdjPort + 1; }>},
-    {"SENSe#:OFFSet:ADJust:VALue",
-     {Hertz},
-     OfRange<[](TRange& range, double hz) { range.SetFOMAdjustValue(range.Settings().FOMAdjPort, hz / MHz); }>},
-    {"SENSe#:OFFSet:ADJust:VALue?", {}, OfRange<[](TRange& range) {
-         return PortSetting<&TRangeSettings::FOMAdjValue>({range, range.Settings().FOMAdjPort}) * MHz;
-     }>},
+    {"SENSe#:OFFSet:ADJust:PORT", {Number}, SetAdjustedPort},
+    {"SENSe#:OFFSet:ADJust:PORT?", {}, GetAdjustedPort},
+    {"SENSe#:OFFSet:ADJust:VALue", {Hertz}, SetAdjustment},
+    {"SENSe#:OFFSet:ADJust:VALue?", {}, GetAdjustment},
     {"SENSe#:OFFSet:ADJust:EXECute"},
     {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]", {Boolean}, OfRange<&TRange::SetFOMAutoAdjust>},
     {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMAutoAdjust>>},
-    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod",
-     {Number},
-     OfRange<[](TRange& range, int n) { range.SetFOMAdjustPeriod(n - 1); }>},
-    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod?",
-     {},
-     OfRange<[](TRange& range) { return range.Settings().FOMAdjPeriod + 1; }>},
+    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod", {Number}, SetAdjustPeriod},
+    {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod?", {}, GetAdjustPeriod},
     {"SENSe#:CABLe:SELect", {Number}, SelectCable},
     {"SENSe:CABLe:COUNt?",
      {},

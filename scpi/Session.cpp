@@ -20,7 +20,7 @@ constexpr double LongestTurn = 0.001;
 }  // namespace
 
 TDeviceFunctions::TDeviceFunctions(TProgram& program, TStatusTree& status, int socket)
-    : TRemoteCall(program), Status(status), FConnection(socket), FStatusByte(status.StatusBits()) {
+    : TRemoteCall(program, status), FConnection(socket), FStatusByte(status.StatusBits()) {
     FConnection.OnReadable.Set([this] { OnClientRead(); });
     FConnection.OnWritten.Set([this] { OnClientWrite(); });
 }

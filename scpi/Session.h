@@ -40,8 +40,6 @@ public:
     // A handler that cannot do what it was asked for throws TAbortError; its number goes into the error queue, and the
     // next command follows.
 
-    TStatusTree& Status;
-
     // The parameters and the numbers in the header of the command that runs.
     double ParamDouble(int i = 0) const { return ::ParamDouble(FCommand.Parameters[i]); }
     double ParamLevel(int i = 0) const override { return ::ParamLevel(FCommand.Parameters[i]); }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "commands/StatusTree.h"
 #include "foundation/RemoteErrors.h"
 #include "tests/program/Program.h"
 #include "traces/TraceNames.h"
@@ -12,7 +13,7 @@ namespace {
 class TCall : public TRemoteCall {
 public:
     TCall(TProgram& program, std::vector<int> suffixes, double value = 0)
-        : TRemoteCall(program), FSuffixes(std::move(suffixes)), FValue(value) {}
+        : TRemoteCall(program, Status), FSuffixes(std::move(suffixes)), FValue(value) {}
 
     QString Answer;
 
@@ -34,6 +35,7 @@ public:
     void Await(QCoro::Task<>) override {}
 
 private:
+    static inline TStatusTree Status;
     std::vector<int> FSuffixes;
     double FValue;
     std::vector<double> FNumbers;
