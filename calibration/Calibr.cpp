@@ -1,6 +1,7 @@
 #include "calibration/Calibr.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "model/Range.h"
 
@@ -95,9 +96,14 @@ void TCalibr::TakeReadings(TStdSlot slot, int r, int s, std::span<const TComplex
     At(slot, r, s) = {.Readings = {values.begin(), values.end()}, .Done = true};
 }
 
+static bool AreNumbers(std::span<const TComplex> values) {
+    return std::ranges::all_of(values, [](TComplex z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); });
+}
+
 bool TCalibr::StoreStandardData(TStdSlot slot, int r, int s, const TRange& range) {
     const TPairColumns& measured = range.Points().Corrected;
     if (range.Settings().FOMState || !IsPair(r, s) || !measured.Has(r, s) || !measured.Has(s, s)) return false;
+    if (!AreNumbers(measured.Column(r, s)) || !AreNumbers(measured.Column(s, s))) return false;
     FitStandardsToRange(range);
     TakeReadings(slot, r, s, measured.Column(r, s));
     if (slot == TStdSlot::Thru) TakeReadings(TStdSlot::ThruMatch, r, s, measured.Column(s, s));
@@ -106,7 +112,7 @@ bool TCalibr::StoreStandardData(TStdSlot slot, int r, int s, const TRange& range
 }
 
 bool TCalibr::WriteStandardData(TStdSlot slot, int r, int s, std::span<const TComplex> values, const TRange& range) {
-    if (!IsPair(r, s) || std::ssize(values) != range.PointCount()) return false;
+    if (!IsPair(r, s) || std::ssize(values) != range.PointCount() || !AreNumbers(values)) return false;
     FitStandardsToRange(range);
     TakeReadings(slot, r, s, values);
     OnChange();

@@ -102,9 +102,10 @@ public:
 
     // Takes what the channel has just measured, without corrections of its own; a thru gives its match as well.
     // Standards that were measured at other frequencies are dropped. False when there is nothing to take: the channel
-    // has not been measured, or it converts frequencies, so that a standard has no phase.
+    // has not been measured, some readings are not numbers, or it converts frequencies, so that a standard has no
+    // phase.
     bool StoreStandardData(TStdSlot slot, int r, int s, const TRange& range);
-    // The same with readings from outside. False unless there is one for each point of the channel.
+    // The same with readings from outside. False unless there is a number for each point of the channel.
     bool WriteStandardData(TStdSlot slot, int r, int s, std::span<const TComplex> values, const TRange& range);
 
     // The standards of the pair, and of its driving port alone, count as not measured. Their readings stay.

@@ -47,7 +47,11 @@ TRangeView::TRangeView(TChannels& channels, int index)
     FRangeListeners += FRange->OnRestart.Listen([this] { OnRangeChanged(); });
     FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
     FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
-    FCalibrListener = FCalibr.OnChange.Listen([this] { OnCalibrationChanged(); });
+    FCalibrListeners += FCalibr.OnChange.Listen([this] { OnCalibrationChanged(); });
+    FCalibrListeners += FCalibr.OnApplied.Listen([this] {
+        FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(false);
+        Scanner().RestartAveraging();
+    });
     if (IsFourPort())
         FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
     else

@@ -154,7 +154,7 @@ private:
     std::unique_ptr<TRange> FRange;
     TListeners FRangeListeners;
     TCalibr FCalibr;
-    TListener FCalibrListener;
+    TListeners FCalibrListeners;
     bool FRecalling = false;  // a state is being read: the range restarts nothing
     int FUpdateCount = 0;
     TPowerAdjust FPowerAdjust;

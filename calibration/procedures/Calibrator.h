@@ -1,9 +1,13 @@
 #pragma once
 
+#include <QCoroTask>
+
+#include "calibration/Calibr.h"
 #include "foundation/Event.h"
 #include "instrument/Device.h"
 #include "sweep/SweepServices.h"
 
+class TProcedureFrame;
 struct TProcedures;
 struct TScannerModule;
 
@@ -34,6 +38,12 @@ public:
     void SetPowerCalPort(int port);
 
     QCoro::Task<> CheckCalibrationModule() override;
+
+    // Measures what is connected to the selected ports as a standard of a channel's calibration, at the channel's own
+    // points: a thru and the isolation from the driving port to the other one, what reflects at the driving port. True
+    // when the standard has been measured and stored; nothing has changed otherwise. Throws TAbortError in a channel
+    // that converts frequencies. `procedure`: this is a step of it.
+    QCoro::Task<bool> Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure = nullptr);
 
 private:
     TProcedures& FProcedures;

@@ -1,0 +1,36 @@
+#include <QScopeGuard>
+
+#include "calibration/procedures/Calibrator.h"
+#include "calibration/procedures/ProcedureFrame.h"
+#include "calibration/procedures/Procedures.h"
+#include "foundation/RemoteErrors.h"
+#include "foundation/Translate.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+
+static std::optional<TProcedureFrame> Begin(TProcedures& procedures, TProcedureFrame* outer) {
+    if (outer) return outer->Inner({.Raw = true});
+    return TProcedureFrame::Begin(procedures, {.Restart = true, .Raw = true});
+}
+
+QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure) {
+    TRangeView* const view = FProcedures.Channels.ChannelView(channel);
+    if (!view) co_return false;
+    TRange& range = view->Range();
+    // Others may select other ports while it lasts.
+    const auto [receiver, s] = SelectedPortPath();
+    const int r = slot == TStdSlot::Thru || slot == TStdSlot::Isolation ? receiver : s;
+    auto frame = Begin(FProcedures, procedure);
+    if (!frame) co_return false;
+    if (range.Settings().FOMState)
+        throw TAbortError(RemoteErrors::Execution.Number,
+                          TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
+
+    // Perhaps no trace needs this port.
+    const bool used = range.SourcePortUsed()[static_cast<size_t>(s)];
+    range.SetSourcePortUsed(s, true);
+    const auto restore = qScopeGuard([&range, s, used] { range.SetSourcePortUsed(s, used); });
+    frame->UseRange(range);
+    const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), procedure != nullptr);
+    co_return done && view->Calibr().StoreStandardData(slot, r, s, range);
+}
