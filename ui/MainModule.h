@@ -3,6 +3,7 @@
 #include "program/Program.h"
 #include "ui/InstrumentStatus.h"
 #include "ui/MainFrm.h"
+#include "ui/Plugins.h"
 #include "ui/ScreenImages.h"
 #include "ui/keys/KeyRefresh.h"
 
@@ -24,6 +25,7 @@ struct TMainModule {
     TChannels& Channels;
     TViewProperties& ViewProperties;
 
+    TPlugins Plugins;
     TScreenImages ScreenImages;
     TMainFrm MainFrm;
     TKeyRefresh KeyRefresh;

@@ -141,9 +141,10 @@ TEST(WildUse, LeavesTheProgramInOrder) {
     TClient client(gpib.SocketPort());
     TWildUser user(program.Window, static_cast<unsigned>(Setting("WILD_USE_SEED", 1)));
     for (int step = Setting("WILD_USE_STEPS", 500); step > 0; --step) {
-        // These lead to another model, which starts another program, or out of this one.
+        // These lead out of this program, or to others: another model, the plug-ins.
+        static const QSet<QString> others{u"bbMiscSetup"_s, u"bbUserExtensions"_s, u"bbExit"_s};
         if (const TVxlButtonBar* const bar = TVxlButtonBar::TopmostBar(*program.Window.SoftKeyBar);
-            bar && (bar->objectName() == u"bbMiscSetup" || bar->objectName() == u"bbExit"))
+            bar && others.contains(bar->objectName()))
             program.Window.Keys.Bar(u"bbMain"_s).SetTopmost();
         user.Act();
         if (step % 8 == 0) client.Send(user.Command());

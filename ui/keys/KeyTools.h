@@ -51,6 +51,7 @@ QString PowerText(double dbm);
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);
 void AddMarkerKeys(TMainModule& main);
+void AddPluginKeys(TMainModule& main);
 void AddPrintKeys(TMainModule& main);
 void AddResponseKeys(TMainModule& main);
 void AddScaleKeys(TMainModule& main);

@@ -1,0 +1,102 @@
+#include "ui/Plugins.h"
+
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QProcess>
+#include <algorithm>
+
+#include "bus/Names.h"
+#include "foundation/Errors.h"
+#include "foundation/FastIni.h"
+#include "foundation/Files.h"
+#include "foundation/Translate.h"
+#include "foundation/Waits.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+const QString Section = u"Plugins"_s;
+const QString SuppliedPlugins[] = {u"Kavik"_s, u"Lumen"_s};
+
+QString CaptionFile() {
+    return DataFolder(u"Plugins") + u"Plugins.ini"_s;
+}
+
+QString KeyOf(const QString& fileName) {
+    return QFileInfo(fileName).completeBaseName();
+}
+
+}  // namespace
+
+void TPlugins::ScanPlugins() {
+    FItems.clear();
+    const TFastIni captions(CaptionFile());
+    const auto add = [&](const QString& fileName) {
+        const QString key = KeyOf(fileName);
+        FItems.push_back({captions.ReadString(Section, key, key), fileName});
+    };
+    // On some file systems every file can be run.
+    const QDir folder(DataFolder(u"Plugins"), {}, QDir::Name, QDir::Files | QDir::Executable);
+    for (const QFileInfo& file : folder.entryInfoList())
+        if (file.suffix() != u"ini") add(file.absoluteFilePath());
+    for (const QString& name : SuppliedPlugins) {
+        const QFileInfo file(QDir(QCoreApplication::applicationDirPath()), name);
+        if (file.isFile() && file.isExecutable()) add(file.absoluteFilePath());
+    }
+}
+
+const TPluginItem& TPlugins::Item(int i) const noexcept {
+    static const TPluginItem none;
+    return i >= 0 && i < Count() ? FItems[static_cast<size_t>(i)] : none;
+}
+
+void TPlugins::SetCaption(int i, const QString& caption) {
+    if (i < 0 || i >= Count() || Caption(i) == caption) return;
+    FItems[static_cast<size_t>(i)].Caption = caption;
+    OnChange();
+    SavePlugins();
+}
+
+void TPlugins::SavePlugins() const {
+    TFastIni captions;
+    for (const TPluginItem& item : FItems) captions.WriteString(Section, KeyOf(item.FileName), item.Caption);
+    captions.FileName = CaptionFile();
+    captions.UpdateFile();
+}
+
+void TPlugins::StartPlugin(int i) const {
+    const QString fileName = FileName(i);
+    if (fileName.isEmpty()) return;
+    // Its destructor would end the plug-in, so it is only deleted after that.
+    auto* const process = new QProcess;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QString::fromLatin1(ServiceVariable), InstanceService(QCoreApplication::applicationPid()));
+    environment.insert(u"PELDO_DATA"_s, DataFolder());
+    process->setProcessEnvironment(environment);
+    // Whoever reads what this program prints need not wait for the end of the plug-in.
+    process->setStandardInputFile(QProcess::nullDevice());
+    process->setStandardOutputFile(QProcess::nullDevice());
+    process->setStandardErrorFile(QProcess::nullDevice());
+    process->setChildProcessModifier([] { ::setsid(); });  // Ctrl+C in the terminal is not meant for it
+
+    const auto report = [fileName] {
+        ReportError(TranslateText(u"The plugin cannot be started"_s) + u'\n' + fileName);
+    };
+    QObject::connect(process, &QProcess::errorOccurred, process, [=](QProcess::ProcessError error) {
+        if (error != QProcess::FailedToStart) return;
+        report();
+        process->deleteLater();
+    });
+    // One that lacks a library or a display ends at once. What becomes of it later is its own matter.
+    constexpr double startTime = 5;
+    QObject::connect(process, &QProcess::finished, process,
+                     [=, started = TStopwatch()](int code, QProcess::ExitStatus status) {
+                         const bool failed = code != 0 || status == QProcess::CrashExit;
+                         if (failed && started.Seconds() < startTime) report();
+                         process->deleteLater();
+                     });
+    process->start(fileName, {u"ZM"_s});
+}
