@@ -53,6 +53,8 @@ void TECal::SetModule(std::shared_ptr<TECalBase> module) {
     if (FModule) Waits::RunInBackground([old = std::move(FModule)]() mutable { old.reset(); });
     FModule = std::move(module);
     FSwitched.Restart();
+    // Whatever is being measured with it is worth nothing.
+    if (FRun) FProcedures.Channels.ScannerModule.Wait.Cancel(true);
     if (FModule)
         for (int& port : FPortOrientation) port = std::min(port, ModulePortCount() - 1);
     OnChange();

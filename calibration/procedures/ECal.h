@@ -11,6 +11,9 @@
 #include "foundation/Event.h"
 #include "foundation/Waits.h"
 
+class TModuleRun;
+class TProcedureFrame;
+class TRange;
 struct TProcedures;
 
 // What can be told of a module and its selected characterization. Empty without them.
@@ -77,6 +80,23 @@ public:
     QCoro::Task<bool> SetPortStateText(int modulePort, QString text);  // throws TAbortError for any other
     QCoro::Task<bool> SetThruState(int modulePort1, int modulePort2);
 
+    // ---- Procedures
+    //
+    // They measure a channel, or its frequencies, between the receiving and the driving port; when these are the same,
+    // only what the module reflects. While another procedure is under way they cancel that one, and fail. OnBanner
+    // tells how they go on. Failures are thrown as TAbortError.
+
+    // Finds out which ports of the module are connected, for GetPortOrientation. False when it is known of the driving
+    // port only.
+    QCoro::Task<bool> PerformAutoOrientation(int receiver, int source);
+    // The same for all ports of the analyzer. Some may be without the module.
+    QCoro::Task<> PerformAutoOrientation();
+    // Calibrates a channel: one port, or the path from one port to another. When its measurement fails, the channel is
+    // left without calibration.
+    QCoro::Task<> Calibrate(int channel, int receiver, int source);
+    // Shows the module's check standard to the channel, and what it ought to be as memories of the traces.
+    QCoro::Task<> ConfidenceCheck(int channel, int receiver, int source);
+
     // ---- The user's characterizations
 
     // They ask first.
@@ -89,6 +109,22 @@ private:
         if (std::exchange(field, value) != value) OnChange();
     }
     void SetModule(std::shared_ptr<TECalBase> module);
+
+    // ECalCalibration.cpp
+    friend class TModuleRun;
+    QCoro::Task<> Report(QCoro::Task<> procedure);
+    QCoro::Task<std::optional<double>> Probe(TModuleRun& run, TProcedureFrame& frame, const TRange& range, int state,
+                                             int receiver);
+    QCoro::Task<bool> FindPorts(TModuleRun& run, int channel);
+    QCoro::Task<bool> DetectOrientation(TModuleRun& run, int channel);
+    QCoro::Task<bool> DetectSomeOrientation(TModuleRun& run, int channel);
+    QCoro::Task<> OrientPath(TModuleRun& run);
+    QCoro::Task<> OrientPorts(TModuleRun& run);
+    void CheckOrientation(const TModuleRun& run) const;
+    QCoro::Task<> CalibrateChannel(TModuleRun& run, int channel);
+    QCoro::Task<> MeasureStandards(TModuleRun& run, int channel);
+    QCoro::Task<> CheckChannel(TModuleRun& run, int channel);
+
     QCoro::Task<> Erase(QString question, int first, int last);
 
     TProcedures& FProcedures;
@@ -96,6 +132,7 @@ private:
     const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);
 
     std::shared_ptr<TECalBase> FModule;
+    TModuleRun* FRun = nullptr;  // the procedure that is under way
     bool FChecking = false;
     bool FCheckAgain = false;
     int FLastState = 0;    // for a module that comes back
