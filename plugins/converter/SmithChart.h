@@ -1,0 +1,169 @@
+#pragma once
+
+#include <QFont>
+#include <QPolygonF>
+#include <QWidget>
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "foundation/ComplexMaths.h"
+#include "plugins/converter/ChartShapes.h"
+#include "plugins/converter/ChartValues.h"
+
+class TscFreqEdit;
+
+enum class TscType { sctSmith, sctPolar };
+// What the data stand for. The chart passes it on to its data; the last one mirrors the Smith grid.
+enum class TscMode { Mode0, Mode1, Mode2, Mode3, Mirrored };
+
+// The frequency comes first, then up to three more values. One without a unit ends the list.
+constexpr size_t ParamCount = 4;
+
+struct TscMarkerParam {
+    double Value = 0;
+    QString Unit;
+};
+
+struct TscMarker {
+    TComplex Position;  // reflection coefficient
+    std::array<TscMarkerParam, ParamCount> Params;
+
+    double& Frequency() noexcept { return Params[0].Value; }  // Hz
+    double Frequency() const noexcept { return Params[0].Value; }
+};
+
+// How a value of the markers is called, and its significant digits. One without a name ends the list.
+struct TscParamAttrs {
+    QString Name;
+    int Precision = 4;
+};
+using TscParamAttrsStore = std::array<TscParamAttrs, ParamCount>;
+
+// Where the chart has its data from.
+class I_SmithChartData {
+public:
+    virtual ~I_SmithChartData() = default;
+    virtual int GetPointCount() const = 0;
+    virtual TComplex GetPoint(int i) const = 0;  // reflection coefficient
+    virtual double GetStartFreq() const = 0;     // Hz
+    virtual double GetStopFreq() const = 0;
+    // Sets the position of a marker and its other values from its frequency.
+    virtual void UpdateMarker(TscMarker& marker, TscMode mode) const = 0;
+    virtual void SetupParamAttrs(TscParamAttrsStore& attributes, TscMode mode) const = 0;
+};
+
+// Shows reflection coefficients on a Smith or a polar chart, with markers that can be dragged along the frequency line
+// below it, and whose frequencies can be typed. The wheel zooms.
+class TrvSmithChart : public QWidget {
+    Q_OBJECT
+public:
+    explicit TrvSmithChart(QWidget* parent = nullptr);
+    ~TrvSmithChart() override;
+
+    // The source must outlive the link.
+    void LinkSmithChartData(const I_SmithChartData* source);
+    void UnlinkSmithChartData();
+    void UpdateChart();  // the data have changed
+
+    void SetType(TscType type);
+    void SetMode(TscMode mode);
+    void SetLocale(TscLocale locale);
+    void SetBackColor(const QColor& color) { SetColor(FBackColor, color); }
+    void SetGridCommonColor(const QColor& color) { SetColor(FGridCommonColor, color); }
+    void SetGridImportantColor(const QColor& color) { SetColor(FGridImportantColor, color); }
+    void SetGraphColor(const QColor& color) { SetColor(FGraphColor, color); }
+
+    // The reflection at the rim, 0.001 to 1000.
+    double Scale() const noexcept { return FScale; }
+    void SetUScale(double scale);
+    void ScaleBy(double factor) { SetUScale(FScale / factor); }
+
+    // Markers count from 1 and keep their numbers; a new one takes the first that is free. The frequencies of all are
+    // told relative to that of the reference marker, if there is one. Without data there are no markers.
+    TscMarker* AddMarker();
+    TscMarker* AddRefMarker();
+    bool DeleteMarker(const TscMarker* marker);
+    void DeleteAllMarkers();
+    int GetMarkerCount() const noexcept;
+    TscMarker* GetMarkers(int i) const noexcept;  // in the order of their numbers; null beyond the last
+    void SetActiveMarker(TscMarker* marker);
+    TscMarker* ActiveMarker() const noexcept { return FActiveMarker; }
+
+    QSize sizeHint() const override { return {242, 222}; }
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+
+private:
+    // Where everything is, for the present size and fonts.
+    struct TLayout {
+        TChartCircle Rim;
+        double PixelsPerUnit = 0;
+        double SliderLeft = 0;
+        double SliderRight = 0;
+        double SliderY = 0;
+        double BarTop = 0;
+        bool BarHasTwoLines = false;
+
+        QPointF At(const TComplex& reflection) const noexcept {
+            return Rim.Center + PixelsPerUnit * QPointF(reflection.real(), -reflection.imag());
+        }
+    };
+    // A marker's line of values.
+    struct TLine {
+        TscMarker* Marker;
+        QString Label;  // number and blanks before the first value
+        QString Values;
+        QRectF Place;
+    };
+
+    TLayout Layout() const;
+    QString FrequencyText(const QString& label, double frequency) const;
+    QString HertzText() const;
+    void SetColor(QColor& present, const QColor& color);
+    void SetupParams();
+
+    void DrawSmithGrid(QPainter& painter, const TLayout& layout) const;
+    void DrawPolarGrid(QPainter& painter, const TLayout& layout) const;
+    void DrawTrace(QPainter& painter, const TLayout& layout) const;
+    void DrawFrame(QPainter& painter, const TLayout& layout) const;
+
+    // SmithChartMarkers.cpp
+    TscMarker* PutMarker(size_t slot);
+    double RelativeFrequency(const TscMarker& marker) const noexcept;
+    bool IsRelative(const TscMarker& marker) const noexcept;
+    void SetFrequency(TscMarker& marker, double frequency);
+    double ThumbPlace(const TscMarker& marker, const TLayout& layout) const noexcept;
+    std::vector<TLine> Lines(const TLayout& layout) const;
+    void DrawMarkers(QPainter& painter, const TLayout& layout) const;
+    void DrawDraggedFrequency(QPainter& painter, const TLayout& layout) const;
+    TscMarker* ThumbAt(const QPointF& place) const;
+    void ConfirmFrequency();
+    void CloseEditor();
+
+    const I_SmithChartData* FData = nullptr;
+    TscType FType = TscType::sctSmith;
+    TscMode FMode = TscMode::Mode0;
+    TscLocale FLocale = TscLocale::English;
+    double FScale = 1;
+    double FStartFreq = 0;
+    double FStopFreq = 0;
+    QColor FBackColor{255, 251, 240};
+    QColor FGridCommonColor{80, 176, 255};
+    QColor FGridImportantColor{15, 192, 0};
+    QColor FGraphColor{255, 159, 0};
+    QFont FLabelFont;
+    QFont FMarkerFont;
+
+    TscParamAttrsStore FAttributes;
+    std::vector<std::unique_ptr<TscMarker>> FMarkers{1};  // by number; 0 is the reference marker
+    TscMarker* FActiveMarker = nullptr;
+    std::optional<double> FDragged;  // the last place of the pointer that drags a thumb
+    TscFreqEdit* FEditor;
+};
