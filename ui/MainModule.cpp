@@ -2,8 +2,9 @@
 
 #include "calibration/procedures/Procedures.h"
 
-TMainModule::TMainModule(TLangModule& langModule, TProgram& program)
-    : LangModule(langModule),
+TMainModule::TMainModule(TLangModule& langModule, TProgram& program, TServiceBuild serviceMenu)
+    : ServiceMenu(serviceMenu),
+      LangModule(langModule),
       Program(program),
       Instrument(program.Instrument),
       ScannerModule(program.ScannerModule),

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/StartOptions.h"
 #include "program/Program.h"
 #include "ui/InstrumentStatus.h"
 #include "ui/MainFrm.h"
@@ -12,11 +13,12 @@ class TLangModule;
 // What there is one of in the user interface, and the way from there to everything below. Forms and menus are made with
 // it. Made after the program, gone before it.
 struct TMainModule {
-    TMainModule(TLangModule& langModule, TProgram& program);
+    TMainModule(TLangModule& langModule, TProgram& program, TServiceBuild serviceMenu = ServiceBuild);
     ~TMainModule();
     TMainModule(const TMainModule&) = delete;
     TMainModule& operator=(const TMainModule&) = delete;
 
+    const TServiceBuild ServiceMenu;
     TLangModule& LangModule;
     TProgram& Program;
     // What is wanted most of it.

@@ -23,7 +23,8 @@ constexpr int TwoPortModel = 0;
 constexpr int FourPortModel = 7;
 
 struct TMenus : TRunningProgram {
-    explicit TMenus(int modelIndex = TwoPortModel) : TRunningProgram(modelIndex) {
+    explicit TMenus(int modelIndex = TwoPortModel, TServiceBuild serviceMenu = TServiceBuild::None)
+        : TRunningProgram(modelIndex, serviceMenu) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
         Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
         Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
@@ -72,7 +73,7 @@ private:
 TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
     std::set<QString> all, reached;
     for (const int model : {TwoPortModel, 5, FourPortModel}) {
-        TMenus program(model);
+        TMenus program(model, TServiceBuild::Full);
         EXPECT_EQ(program.Keys.Problems(), QStringList());
         for (const TVxlButtonBar* bar : program.Window.SoftKeyBar->findChildren<TVxlButtonBar*>())
             all.insert(bar->objectName());

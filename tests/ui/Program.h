@@ -6,7 +6,8 @@
 
 // The program with its window and the emulated analyzer, ready to measure.
 struct TRunningProgram : TFreshStart, TTestProgram {
-    explicit TRunningProgram(int modelIndex = 0) : TTestProgram(modelIndex) {
+    explicit TRunningProgram(int modelIndex = 0, TServiceBuild serviceMenu = TServiceBuild::None)
+        : TTestProgram(modelIndex), Main(LangModule, Program, serviceMenu) {
         Instrument.Device.SetDemoMode(true);
         Window.Start();
         EXPECT_TRUE(WaitUntil([&] { return Module.Scanner.Ready(); }));
@@ -14,6 +15,6 @@ struct TRunningProgram : TFreshStart, TTestProgram {
     ~TRunningProgram() { Program.ProgramRun.FinalizeProgram(); }
 
     TLangModule LangModule;
-    TMainModule Main{LangModule, Program};
+    TMainModule Main;
     TMainFrm& Window = Main.MainFrm;
 };

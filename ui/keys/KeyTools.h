@@ -56,7 +56,11 @@ void AddPrintKeys(TMainModule& main);
 void AddResponseKeys(TMainModule& main);
 void AddScaleKeys(TMainModule& main);
 void AddSegmentKeys(TMainModule& main);
+void AddServiceKeys(TMainModule& main);
 void AddStimulusKeys(TMainModule& main);
 void AddSystemKeys(TMainModule& main);
 void AddTraceKeys(TMainModule& main);
 void AddTriggerKeys(TMainModule& main);
+
+// Takes away the keys that this build does not offer.
+void FitServiceMenu(TMainModule& main);

@@ -97,12 +97,14 @@ void AddKeyUnits(TMainModule& main) {
     AddResponseKeys(main);
     AddScaleKeys(main);
     AddSegmentKeys(main);
+    AddServiceKeys(main);
     AddStimulusKeys(main);
     AddSystemKeys(main);
     AddTraceKeys(main);
     AddTriggerKeys(main);
     keys.Load(*main.MainFrm.SoftKeyBar);
     FitKeysToModel(main);
+    FitServiceMenu(main);
     NameLanguageKeys(main);
     BuildMainMenu(main);
 }

@@ -1,0 +1,194 @@
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QtTest>
+#include <optional>
+
+#include "controls/EmiStringGrid.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "foundation/Errors.h"
+#include "tests/ui/Program.h"
+#include "ui/NeedleSearchFrm.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// Somebody at the form that the "Synthesizer" key opens.
+struct TServiceMenu : TRunningProgram {
+    explicit TServiceMenu(int modelIndex) : TRunningProgram(modelIndex, TServiceBuild::Full) {
+        SetErrorReporter([this](const QString& text) { Failure = text; });
+    }
+    ~TServiceMenu() { SetErrorReporter({}); }
+
+    void Open(const char* name) {
+        EXPECT_TRUE(WaitUntil([this] { return !Form; })) << "the one before";
+        Window.Keys.Key(u"btSynthesizer"_s).Execute();
+        Form = Window.findChild<QDialog*>(QString::fromLatin1(name));
+        if (!Form) throw std::logic_error(name);
+        EXPECT_TRUE(QTest::qWaitForWindowActive(Form));
+    }
+    template <class T>
+    T& Find(const char* name) {
+        T* const found = Form->findChild<T*>(QString::fromLatin1(name));
+        if (!found) throw std::logic_error(name);
+        return *found;
+    }
+    void Type(const char* name, const QString& text) {
+        Find<QLineEdit>(name).selectAll();
+        QTest::keyClicks(&Find<QLineEdit>(name), text);
+    }
+    QString Text(const char* name) { return Find<QLineEdit>(name).text(); }
+    void Press(const char* name) { Find<QAbstractButton>(name).click(); }
+
+    QPointer<QDialog> Form;
+    QString Failure;
+};
+
+}  // namespace
+
+TEST(ServiceForms, SettingsOfTheZM4800AreShownEditedAndApplied) {
+    TServiceMenu program(0);
+    const TSyntZM4800& planner = program.Instrument.SyntZM4800;
+    program.Open("SyntZM4800");
+    EXPECT_EQ(program.Text("edIFAccuracy"), u"0.3");
+    EXPECT_EQ(program.Text("CP30_Edit_NBS"), u"0011");
+    EXPECT_EQ(program.Text("T85_Edit_WBH"), u"1111");
+    EXPECT_EQ(program.Text("Curent2829"), u"0101");
+    program.Type("edMeasureDelay", u"90,5"_s);
+    program.Type("U5_Edit_NBS", u"0"_s);
+    program.Type("EditUpCode", u"100"_s);
+    program.Type("EditDownCode", u"300"_s);
+    program.Press("cbA3");
+    program.Press("rbDACRamp");
+
+    program.Type("edClr1", u"much"_s);
+    program.Press("btEnter");
+    EXPECT_TRUE(program.Failure.contains(u"much"));
+    EXPECT_TRUE(program.Form->isVisible());
+    EXPECT_EQ(planner.Settings().MeasureDelay, 80) << "all or nothing";
+    QTest::keyClick(&program.Find<QLineEdit>("edClr1"), Qt::Key_Escape);
+    EXPECT_EQ(program.Text("edClr1"), u"0.5");
+
+    program.Press("btEnter");
+    const TZM4800Settings settings = planner.Settings();
+    EXPECT_EQ(settings.MeasureDelay, 90.5);
+    EXPECT_EQ(settings.NBSWord, 0x60u);
+    EXPECT_EQ(settings.UpCode, 300);
+    EXPECT_EQ(settings.DownCode, 100);
+    EXPECT_EQ(settings.AttenuatorBits, 4);
+    EXPECT_EQ(settings.LevelMode, TLevelMode::DACRamp);
+
+    // The defaults count when they are applied.
+    program.Open("SyntZM4800");
+    program.Press("btInit");
+    EXPECT_EQ(program.Text("edMeasureDelay"), u"80");
+    program.Press("btAbort");
+    EXPECT_EQ(planner.Settings().MeasureDelay, 90.5);
+}
+
+TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
+    TServiceMenu program(7);
+    program.Open("SynthQJ");
+    program.Type("EditConstantRF", u"300"_s);
+    program.Type("EditCAP", u"-5"_s);
+    program.Press("rbConstantPWR");
+    auto& loss = program.Find<QComboBox>("cbPort4Att");
+    loss.setFocus();
+    QTest::keyClick(&loss, Qt::Key_Down);
+    program.Press("ButtonApply");
+    const TQJSettings& settings = program.Instrument.SynthQJ.Settings();
+    EXPECT_EQ(settings.ConstantRF, 31);
+    EXPECT_EQ(settings.CapShift, -5);
+    EXPECT_EQ(settings.PowerMode, TQJMode::Constant);
+    EXPECT_EQ(settings.PortAtt[1], 1);
+}
+
+TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
+    TServiceMenu program(3);
+    const TSynt6207& planner = program.Instrument.Synt6207;
+    program.Open("Synt6207");
+    program.Type("edDownMixerBand", u"1100"_s);
+    program.Press("btApplyGen");
+    EXPECT_EQ(planner.Settings().DownMixerBand, 1.1e9);
+
+    program.Open("Synt6207");
+    auto& bits = program.Find<TEmiStringGrid>("veRegister2");
+    ASSERT_EQ(bits.RowCount(), 33);
+    EXPECT_EQ(bits.Cells(0, 24), u"23        PRSC_SEL");
+    uint32_t word = 0;
+    for (int i = 0; i < 32; ++i) word |= bits.Cells(1, i + 1).toUInt() << i;
+    EXPECT_EQ(word, 0x8840030Au);
+    bits.SetCurrentCell(1, 24);
+    bits.OnDblClick();
+    EXPECT_EQ(planner.Settings().Register2, 0x8840030Au);
+    program.Press("btSendR2");
+    EXPECT_EQ(planner.Settings().Register2, 0x88C0030Au);
+    program.Press("btDefaultR2");
+    EXPECT_EQ(bits.Cells(1, 24), u"0");
+    program.Press("btRelaxMode");
+    program.Press("Button3");
+    EXPECT_EQ(planner.Settings().RDivMax, 14) << "at once";
+    for (const char* page : {"veRegister1", "veRegister4", "veRegister5", "veRegister6"})
+        EXPECT_EQ(program.Find<TEmiStringGrid>(page).RowCount(), 33) << page;
+}
+
+TEST(ServiceForms, OnlyServiceBuildsHaveTheMenu) {
+    TRunningProgram program;
+    EXPECT_EQ(program.Window.Keys.Bar(u"bbMain"_s).Keys().back()->objectName(), u"btSystem");
+}
+
+TEST(NeedleSearch, TellsWhatStandsOutOfTheNoise) {
+    std::vector<double> x, y;
+    for (int i = 0; i < 1000; ++i) {
+        x.push_back(100 + 0.01 * i);
+        y.push_back(-50 + (i % 2 ? 0.1 : -0.1));
+    }
+    y[100] = -45;
+    y[105] = -40;  // 0.05 MHz further: the same
+    y[300] = -46;
+    y[500] = -56;  // lower than the others
+    const TTraceCurve curve(x, y);
+    const auto find = [&curve](const TNeedleOptions& options) {
+        QStringList found;
+        for (const TNeedleGroup& group : FindNeedles(curve, options))
+            found += u"%1 %2 %3"_s.arg(group.Frequency).arg(group.Level, 0, 'f', 1).arg(group.Count);
+        return found;
+    };
+    EXPECT_EQ(find({.BothSigns = false}), (QStringList{u"101.05 -40.0 2"_s}));
+    EXPECT_EQ(find({.Threshold = 14, .BothSigns = true}),
+              (QStringList{u"101.05 10.0 2"_s, u"103 4.0 1"_s, u"105 -6.0 1"_s}));
+    EXPECT_EQ(find({.SkipPoints = 200, .Threshold = 14, .BothSigns = false}), (QStringList{u"103 -46.0 1"_s}));
+    EXPECT_TRUE(FindNeedles({x, std::vector<double>(1000, -50.1)}, {}).empty());
+}
+
+TEST(NeedleSearch, SweepsStrokeByStroke) {
+    TServiceMenu program(0);
+    program.Window.Keys.Key(u"btSearchNeedles"_s).Execute();
+    program.Form = program.Window.findChild<QDialog*>(u"NeedleSearchFrm"_s);
+    ASSERT_TRUE(program.Form);
+    ASSERT_TRUE(QTest::qWaitForWindowActive(program.Form));
+    program.Press("cbRandomSearch");
+    program.Press("cbUseTimerToCal");
+    program.Type("FilterMemo", u"2000"_s);
+    QTest::keyClick(&program.Find<QLineEdit>("FilterMemo"), Qt::Key_Return);
+    EXPECT_EQ(program.Text("FilterMemo"), u"3000") << "the nearest that there is";
+    program.Type("FilterMemo", u"30000"_s);
+    program.Type("NPointsMemo", u"21"_s);
+    program.Type("FMinMemo", u"100"_s);
+    program.Type("FMaxMemo", u"101"_s);
+    program.Press("btStart");
+    EXPECT_EQ(program.Channels.ActiveRange().Settings().MinFrequency, 100);
+    EXPECT_EQ(program.Channels.ActiveRange().Settings().MaxFrequency, 100.3);
+    auto& start = program.Find<QAbstractButton>("btStart");
+    EXPECT_EQ(start.text(), u"Стоп");
+    EXPECT_TRUE(WaitUntil([&] { return start.text() == u"Старт"; })) << "after four of them";
+    EXPECT_DOUBLE_EQ(program.Channels.ActiveRange().Settings().MaxFrequency, 101);
+    program.Press("btClose");
+    EXPECT_TRUE(WaitUntil([&] { return program.Channels.ActiveRange().Settings().NPoints != 21; })) << "preset";
+}

@@ -1,0 +1,191 @@
+#include "ui/ServiceForm.h"
+
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QScreen>
+#include <QScrollArea>
+
+#include "controls/NumberBox.h"
+#include "foundation/Errors.h"
+#include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+
+using namespace Qt::StringLiterals;
+
+// ---- Form
+
+TServiceForm::TServiceForm(QWidget* owner, const QString& name, const QString& caption) : QDialog(owner) {
+    setObjectName(name);
+    setWindowTitle(caption);
+    setAttribute(Qt::WA_DeleteOnClose);
+    InstallFormKeys(*this);
+    FPage = new QWidget;
+    Contents = new QHBoxLayout(FPage);
+    auto* const scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setWidgetResizable(true);
+    scroll->setWidget(FPage);
+    FButtons = new QHBoxLayout;
+    FButtons->addStretch();
+    auto* const layout = new QVBoxLayout(this);
+    layout->addWidget(scroll, 1);
+    layout->addLayout(FButtons);
+}
+
+QPushButton* TServiceForm::AddButton(const QString& name, const QString& caption, std::function<void()> work) {
+    QPushButton* const button = CreateButton(name, caption, std::move(work));
+    FButtons->addWidget(button);
+    return button;
+}
+
+QPushButton* TServiceForm::CreateButton(const QString& name, const QString& caption, std::function<void()> work) {
+    auto* const button = new QPushButton(caption);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, Guarded(std::move(work)));
+    return button;
+}
+
+void TServiceForm::AddText(TNumberBox& box, std::function<QString()> show, std::function<bool(const QString&)> read) {
+    FTexts.push_back({&box, std::move(show), std::move(read)});
+}
+
+void TServiceForm::ShowValues() const {
+    for (const TText& text : FTexts) text.Box->SetText(text.Show());
+    for (const auto& show : FChoices) show();
+}
+
+bool TServiceForm::ReadValues() const {
+    for (const TText& text : FTexts) {
+        if (!text.Box->isModified() || text.Read(text.Box->text())) continue;
+        text.Box->setFocus();
+        text.Box->selectAll();
+        ReportError(TranslateText(u"This is not a number"_s) + u": "_s + text.Box->text());
+        return false;
+    }
+    return true;
+}
+
+void TServiceForm::showEvent(QShowEvent* event) {
+    ShowValues();
+    const QSize frame = sizeHint() - static_cast<QWidget*>(layout()->itemAt(0)->widget())->sizeHint();
+    resize((FPage->sizeHint() + frame).boundedTo(screen()->availableSize() * 0.95));
+    QDialog::showEvent(event);
+}
+
+// ---- Group
+
+namespace {
+
+TNumberBox* CreateBox(const QString& name, int digits) {
+    auto* const box = new TNumberBox;
+    box->setObjectName(name);
+    const int frame = box->sizeHint().height();
+    box->setMinimumWidth(box->fontMetrics().horizontalAdvance(QString(digits, u'0')) + frame);
+    return box;
+}
+
+}  // namespace
+
+TServiceGroup::TServiceGroup(TServiceForm& form, const QString& caption, int columns)
+    : QGroupBox(caption), FForm(form), FGrid(new QGridLayout(this)), FColumns(columns) {}
+
+void TServiceGroup::Place(const QString& caption, QWidget& control) {
+    const int row = FCount / FColumns;
+    const int column = FCount++ % FColumns * 2;
+    if (caption.isEmpty()) {
+        FGrid->addWidget(&control, row, column, 1, 2);
+        return;
+    }
+    auto* const label = new QLabel(caption);
+    label->setBuddy(&control);
+    control.setAccessibleName(caption);
+    FGrid->addWidget(label, row, column);
+    FGrid->addWidget(&control, row, column + 1);
+}
+
+TNumberBox& TServiceGroup::AddNumber(const QString& name, const QString& caption, double& value, double unit) {
+    auto* const box = CreateBox(name, 6);
+    Place(caption, *box);
+    FForm.AddText(
+        *box, [&value, unit] { return FormatGeneral(value / unit); },
+        [&value, unit](const QString& text) {
+            const std::optional<double> number = ParseFloatAnySeparator(text);
+            if (number) value = *number * unit;
+            return number.has_value();
+        });
+    return *box;
+}
+
+void TServiceGroup::AddInteger(const QString& name, const QString& caption, int& value) {
+    auto* const box = CreateBox(name, 6);
+    Place(caption, *box);
+    FForm.AddText(
+        *box, [&value] { return QString::number(value); },
+        [&value](const QString& text) {
+            const std::optional<double> number = ParseFloatAnySeparator(text);
+            if (number) value = ToInt(*number);
+            return number.has_value();
+        });
+}
+
+void TServiceGroup::AddBitText(const QString& name, const QString& caption, int count, std::function<QString()> show,
+                               std::function<void(const QString&)> read) {
+    auto* const box = CreateBox(name, count);
+    box->setMaxLength(count);
+    box->setMaximumWidth(box->minimumWidth());
+    Place(caption, *box);
+    FForm.AddText(*box, std::move(show), [read = std::move(read)](const QString& text) {
+        read(text);
+        return true;
+    });
+}
+
+void TServiceGroup::AddCheckBox(const QString& name, const QString& caption, std::function<bool()> get,
+                                std::function<void(bool)> set) {
+    auto* const box = new QCheckBox(caption);
+    box->setObjectName(name);
+    Place({}, *box);
+    connect(box, &QCheckBox::toggled, this, std::move(set));
+    FForm.AddChoice([box, get = std::move(get)] { box->setChecked(get()); });
+}
+
+void TServiceGroup::AddSwitch(const QString& name, const QString& caption, bool& value) {
+    AddCheckBox(
+        name, caption, [&value] { return value; }, [&value](bool on) { value = on; });
+}
+
+void TServiceGroup::AddSwitch(const QString& name, const QString& caption, int& word, int bit) {
+    AddCheckBox(
+        name, caption, [&word, bit] { return (word & bit) != 0; },
+        [&word, bit](bool on) { word = on ? word | bit : word & ~bit; });
+}
+
+void TServiceGroup::AddList(const QString& name, const QString& caption, const QStringList& items, int& value) {
+    auto* const box = new QComboBox;
+    box->setObjectName(name);
+    box->addItems(items);
+    Place(caption, *box);
+    connect(box, &QComboBox::activated, this, [&value](int item) { value = item; });
+    FForm.AddChoice([box, &value] { box->setCurrentIndex(value); });
+}
+
+void TServiceGroup::AddRadioButtons(const std::vector<std::pair<QString, QString>>& items, std::function<int()> get,
+                                    std::function<void(int)> set) {
+    auto* const group = new QButtonGroup(this);
+    for (const auto& [name, caption] : items) {
+        auto* const button = new QRadioButton(caption);
+        button->setObjectName(name);
+        group->addButton(button, static_cast<int>(group->buttons().size()));
+        Place({}, *button);
+    }
+    connect(group, &QButtonGroup::idClicked, this, std::move(set));
+    FForm.AddChoice([group, get = std::move(get)] {
+        if (QAbstractButton* const button = group->button(get())) button->setChecked(true);
+    });
+}
