@@ -18,13 +18,17 @@ constexpr qsizetype PointSize = 16;
 constexpr qsizetype ChecksumSize = 4;
 constexpr int32_t Version = 1;
 
+TPowerAdjust::TPowers PowersOf(const TRange& range) noexcept {
+    return {range.Settings().MinPower, range.Settings().MaxPower};
+}
+
 }  // namespace
 
 TPowerAdjust TPowerAdjustOnRange(const TRange& range) {
     TPowerAdjust table;
     for (const double f : range.Points().Frequency) table.FPoints.push_back({f, 0});
     table.FValid = true;
-    table.NotePowers(range);
+    table.FPowers = PowersOf(range);
     return table;
 }
 
@@ -51,18 +55,13 @@ void TPowerAdjust::BuildFromMeasurement(const TRange& range) {
     for (size_t i = 0; i < points.Frequency.size(); ++i)
         FPoints.push_back({points.Frequency[i], points.Level[0][i] - points.Power[i]});
     FValid = true;
-    NotePowers(range);
+    FPowers = PowersOf(range);
 }
 
 bool TPowerAdjust::FitsPowers(const TRange& range) const noexcept {
     const TRangeSettings& settings = range.Settings();
     return settings.SweepMode != TSweepMode::POW ||
-           (SameValue(FMinPower, settings.MinPower) && SameValue(FMaxPower, settings.MaxPower));
-}
-
-void TPowerAdjust::NotePowers(const TRange& range) noexcept {
-    FMinPower = range.Settings().MinPower;
-    FMaxPower = range.Settings().MaxPower;
+           (SameValue(FPowers.Min, settings.MinPower) && SameValue(FPowers.Max, settings.MaxPower));
 }
 
 int TPowerAdjust::FindInterval(double f) const noexcept {

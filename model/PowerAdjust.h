@@ -35,10 +35,14 @@ public:
     // power sweep are all at one frequency.
     TPowerAdjust At(const std::vector<double>& frequencies) const;
 
-    // Whether a power sweep runs over the powers that the table was made for. Files don't tell them: whoever reads one
-    // says to which sweep the table belongs.
+    // Whether a power sweep runs over the powers that the table was made for. The block does not hold them: who stores
+    // one keeps them beside it.
+    struct TPowers {
+        double Min = 0, Max = 0;  // dBm
+    };
     bool FitsPowers(const TRange& range) const noexcept;
-    void NotePowers(const TRange& range) noexcept;
+    const TPowers& Powers() const noexcept { return FPowers; }
+    void SetPowers(const TPowers& powers) noexcept { FPowers = powers; }
 
     // The form of state files, with a checksum. A damaged block is refused and leaves the table empty and not valid.
     QByteArray WriteToStream() const;
@@ -51,7 +55,7 @@ private:
 
     std::vector<TPowerAdjPoint> FPoints;
     bool FValid = false;
-    double FMinPower = 0, FMaxPower = 0;
+    TPowers FPowers;
     QByteArray FHeaderText = QByteArray(20, '\0');
 };
 

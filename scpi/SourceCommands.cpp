@@ -1,4 +1,4 @@
-#include "commands/Handlers.h"
+#include "commands/PowerHandlers.h"
 #include "instrument/Instrument.h"
 #include "program/Program.h"
 #include "scpi/Commands.h"
@@ -29,12 +29,12 @@ constexpr TCommandRow Rows[] = {
     // The slope is always on; 0 means a level one.
     {"SOURce#:POWer[:LEVel]:SLOPe:STATe", {Boolean}, CheckChannel},
     {"SOURce#:POWer[:LEVel]:SLOPe:STATe?", {}, OfChannel<[](TRangeView&) { return true; }>},
-    {"SOURce#:POWer:PORT#:CORRection[:STATe]", {Boolean}},
-    {"SOURce#:POWer:PORT#:CORRection[:STATe]?"},
+    {"SOURce#:POWer:PORT#:CORRection[:STATe]", {Boolean}, SetPowerCorrection},
+    {"SOURce#:POWer:PORT#:CORRection[:STATe]?", {}, GetPowerCorrection},
     // Accepted for the sake of scripts that were made for other instruments.
     {"SOURce#:POWer:PORT#:CORRection:COLLect[:ACQuire]", {}, CheckPort},
     {"SOURce#:POWer:PORT#:CORRection:DATA", {List}, CheckPort},
-    {"SOURce#:POWer:PORT#:CORRection:DATA?"},
+    {"SOURce#:POWer:PORT#:CORRection:DATA?", {}, GetPowerTable},
     {"SOURce#:REFerence[:CORRection]:STATe",
      {Boolean},
      OfProgram<[](TProgram& program, bool on) { SetReferenceCorrection(program.ScannerModule, on); }>},

@@ -23,7 +23,7 @@ QCoro::Task<> StartUp::InitHardware(TScannerModule& module) {
 
 QCoro::Task<> StartUp::SourceAsSet(TScannerModule& module) {
     TScanner& scanner = module.Scanner;
-    scanner.SendRfOutput(!scanner.DisableRFOut());
+    scanner.SendRfOutput(!scanner.SourceOff());
     scanner.SendOverloadDetect(scanner.OverloadDetect());
     co_return;
 }

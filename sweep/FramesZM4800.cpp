@@ -39,7 +39,7 @@ public:
         for (size_t pass = 0; pass < 2; ++pass)
             FPointSettings[pass] = FPoints.Plan->SettingsOf<TZM4800PointSetting>(static_cast<int>(pass));
         const TVVMMeasMode ratio = FSettings.VVMMeasMode;
-        FSourceOff = module.Scanner.DisableRFOut() || (FSettings.SweepMode == TSweepMode::VVM &&
+        FSourceOff = module.Scanner.SourceOff() || (FSettings.SweepMode == TSweepMode::VVM &&
                                                        (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
         FMeasureTicks = ToUInt32(0.2 * FPlanner.Settings().MeasureDelay);
         FBackScanTicks = ToUInt32(0.2 * FPlanner.Settings().BackScanDelay);
@@ -124,7 +124,7 @@ private:
     // ramp over the sweep, of the level or of the attenuator.
     TSourceSetting SourceSetting(int point) const {
         const TScanner& scanner = FModule.Scanner;
-        if (scanner.DisableRFOut()) return {0, 7};
+        if (scanner.SourceOff()) return {0, 7};
         const TZM4800Settings& planner = FPlanner.Settings();
         const int count = FPoints.Count();
         TSourceSetting source = {planner.ConstantCode, FPlanner.GetAttenuatorCode()};

@@ -75,7 +75,7 @@ void TScanner::EnsureItem(TScanItem& item) {
 void TScanner::RebuildAll() {
     {
         // A range that is rebuilt tells its channel, which would begin a sweep each time, and may take ranges away.
-        TSweepLoan nothing{.InternalTrigger = ForceInternalTrigger()};
+        TSweepLoan nothing{.InternalTrigger = ForceInternalTrigger(), .SourceOff = SourceOff()};
         FLoans.push_back(&nothing);
         const auto end = qScopeGuard([this] { FLoans.pop_back(); });
         const std::vector<TFObject*> all(Items().begin(), Items().end());
@@ -98,22 +98,25 @@ bool TScanner::Sweeps(const TRange& range) const noexcept {
 
 void TScanner::Borrow(TSweepLoan& loan) {
     StopSweep();
-    const bool forced = ForceInternalTrigger();
+    const bool trigger = ForceInternalTrigger(), off = SourceOff();
     FLoans.push_back(&loan);
-    TriggerSourceForced(forced);
+    LoanChanged(trigger, off);
 }
 
 void TScanner::Return(TSweepLoan& loan) {
     StopSweep();
-    const bool forced = ForceInternalTrigger();
+    const bool trigger = ForceInternalTrigger(), off = SourceOff();
     std::erase(FLoans, &loan);
-    TriggerSourceForced(forced);
+    LoanChanged(trigger, off);
     if (!Borrowed()) FReturned.Fire();
 }
 
-void TScanner::TriggerSourceForced(bool before) {
+// What was before.
+void TScanner::LoanChanged(bool internalTrigger, bool sourceOff) {
     // The reference goes with the trigger: a forced one is the instrument's own.
-    if (ForceInternalTrigger() != before && FReferenceSource != 0) SendReferenceSource();
+    if (ForceInternalTrigger() != internalTrigger && FReferenceSource != 0) SendReferenceSource();
+    // Without a command for it the frames tell, which are the caller's to rebuild.
+    if (SourceOff() != sourceOff && FModule.Instrument.Device.Facts().RfOutputCommand) SendRfOutput(!SourceOff());
 }
 
 void TScanner::Remove(TFObject* item) noexcept {

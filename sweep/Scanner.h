@@ -36,6 +36,7 @@ enum class TAnswerResult : int { ItemEnd = -1, Ignored = 0, Point = 1 };
 struct TSweepLoan {
     std::vector<TRange*> Ranges{};  // a range that dies leaves
     bool InternalTrigger = false;   // measures at once, whatever the trigger source
+    bool SourceOff = false;         // without a signal, whatever the output switch says
 };
 
 // The sweep engine: sends the active channels' frames to the instrument, one channel after the other, hands the answers
@@ -132,6 +133,8 @@ public:
     void SetReferenceSource(int source);
     bool DisableRFOut() const noexcept { return FDisableRFOut; }
     void SetDisableRFOut(bool off);
+    // The source sends nothing at present: it is switched off, or a procedure wants it so.
+    bool SourceOff() const noexcept { return FDisableRFOut || (Borrowed() && FLoans.back()->SourceOff); }
     bool OverloadDetect() const noexcept { return FOverloadDetect; }
     void SetOverloadDetect(bool on);
     bool GetStandby() const noexcept;  // only some models have one
@@ -210,7 +213,7 @@ private:
     void FinishItem();
     void NextItem();
     void EndSweep();
-    void TriggerSourceForced(bool before);
+    void LoanChanged(bool internalTrigger, bool sourceOff);
     void CountSweepTime();
     QCoro::Task<> AdjustFrequencyOffset(TRange* range);
     QCoro::Task<> MeasurePower(TRange* range);

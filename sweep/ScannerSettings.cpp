@@ -38,7 +38,7 @@ void TScanner::SetReferenceSource(int source) {
 
 void TScanner::ApplyRfOutput() {
     if (FModule.Instrument.Device.Facts().RfOutputCommand)
-        SendRfOutput(!FDisableRFOut);
+        SendRfOutput(!SourceOff());
     else
         RebuildScanList();
 }

@@ -1,7 +1,9 @@
 #include "sweep/SweepWait.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "foundation/TextConversions.h"
 #include "sweep/ScannerModule.h"
 
 namespace {
@@ -19,19 +21,20 @@ int SumOfRanges(const TScanner& scanner, F value) {
 
 }  // namespace
 
+struct TSweepWait::TCleanUp {
+    TSweepWait& Wait;
+    bool Quiet;
+    ~TCleanUp() {
+        Wait.FState = TState::Idle;
+        if (!Quiet) Wait.OnProgress({}, 0, 0);
+    }
+};
+
 QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
     if (IsWaiting() || ProgramFinalizing) co_return false;
     TScanner& scanner = FModule.Scanner;
 
-    struct TCleanUp {
-        TSweepWait& Wait;
-        bool Quiet;
-        ~TCleanUp() {
-            Wait.FState = TState::Idle;
-            if (!Quiet) Wait.OnProgress({}, 0, 0);
-        }
-    } cleanUp{*this, quiet};
-
+    const TCleanUp cleanUp{*this, quiet};
     FState = TState::Waiting;
     scanner.StopSweep();
     Start();
@@ -44,6 +47,21 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
         if (end == TWaitEnd::ShutDown) co_return false;
     }
     co_return FState == TState::Done;
+}
+
+QCoro::Task<bool> TSweepWait::WaitFor(QCoro::Task<bool> work, QString title, std::chrono::milliseconds usual) {
+    if (IsWaiting() || ProgramFinalizing) co_return false;
+    const TCleanUp cleanUp{*this, false};
+    FState = TState::Working;
+    const TStopwatch time;
+    while (!work.isReady()) {
+        // Full only when it is done.
+        const int total = static_cast<int>(usual.count());
+        OnProgress(title, std::min(ToInt(time.Seconds() * 1000), total - 1), total);
+        const TWaitEnd end = co_await FEnd.Wait(50ms);
+        if (end == TWaitEnd::ShutDown || FState != TState::Working) co_return false;
+    }
+    co_return co_await work;
 }
 
 void TSweepWait::Start() {

@@ -2,6 +2,7 @@
 
 #include <QCoroTask>
 #include <QString>
+#include <chrono>
 
 #include "foundation/Event.h"
 #include "foundation/Waits.h"
@@ -19,6 +20,10 @@ public:
     // The engine holds then.
     QCoro::Task<bool> Wait(QString title, bool quiet);
 
+    // The same for something else that a procedure waits for and that takes about `usual`. Returns the result of `work`;
+    // false when the wait was cancelled, and then it is the caller who ends the work.
+    QCoro::Task<bool> WaitFor(QCoro::Task<bool> work, QString title, std::chrono::milliseconds usual);
+
     // Ends the wait with false. True when one was running: its procedure goes on to clean up, so the caller returns at
     // once and starts nothing. `silent`: OnCancelled is not fired.
     bool Cancel(bool silent = false);
@@ -32,7 +37,8 @@ public:
     TEvent<> OnCancelled;
 
 private:
-    enum class TState { Idle, Waiting, Cancelled, Done };
+    enum class TState { Idle, Waiting, Working, Cancelled, Done };
+    struct TCleanUp;
 
     void Start();
     void ShowProgress(const QString& title);

@@ -19,6 +19,9 @@ constexpr double EmptyVVMValue = 1e-9;
 const auto CalibrationKey = QStringLiteral("CalData");
 const auto FourPortCalibrationKey = QStringLiteral("CalDataQJv1");
 const auto PowerAdjustKey = QStringLiteral("PowerAdjust");
+// The powers that the table was measured at; only when the channel sweeps over others by now.
+const auto AdjustMinPowerKey = QStringLiteral("PowerAdjustMinPower");
+const auto AdjustMaxPowerKey = QStringLiteral("PowerAdjustMaxPower");
 const auto DataKey = QStringLiteral("RangeData");
 const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
 const auto ReferenceReKey = QStringLiteral("VVMRefValueRe");
@@ -66,8 +69,13 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     if (HasCalibration(type))
         if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty())
             ini.WriteBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey, calibration);
-    if (HasCalibration(type) && FPowerAdjust.Valid() && !IsFourPort())
+    if (HasCalibration(type) && FPowerAdjust.Valid() && !IsFourPort()) {
         ini.WriteBinaryStream(section, PowerAdjustKey, FPowerAdjust.WriteToStream());
+        IniWriteFloatIfNotDefault(ini, section, AdjustMinPowerKey, FPowerAdjust.Powers().Min,
+                                  FRange->Settings().MinPower);
+        IniWriteFloatIfNotDefault(ini, section, AdjustMaxPowerKey, FPowerAdjust.Powers().Max,
+                                  FRange->Settings().MaxPower);
+    }
     if (HasData(type) && !IsFourPort()) ini.WriteBinaryStream(section, DataKey, FRange->WritePointData());
 
     IniWriteBoolIfNotDefault(ini, section, ReferenceOnKey, VVMReferenceActive(), false);
@@ -88,11 +96,13 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
 
     // Corrections first: the new list of points takes them over.
     if (!retain) FPowerAdjust.Reset();
-    if (HasCalibration(type) && !IsFourPort())
-        if (const QByteArray table = ini.ReadBinaryStream(section, PowerAdjustKey); !table.isEmpty())
-            FPowerAdjust.ReadFromStream(table);
+    const QByteArray table =
+        HasCalibration(type) && !IsFourPort() ? ini.ReadBinaryStream(section, PowerAdjustKey) : QByteArray();
+    if (!table.isEmpty()) FPowerAdjust.ReadFromStream(table);
     FRange->LoadRangeState(ini, RangeSection(section));
-    if (HasCalibration(type)) FPowerAdjust.NotePowers(*FRange);
+    if (!table.isEmpty())
+        FPowerAdjust.SetPowers({ini.ReadFloat(section, AdjustMinPowerKey, FRange->Settings().MinPower),
+                                ini.ReadFloat(section, AdjustMaxPowerKey, FRange->Settings().MaxPower)});
     // For the new points only.
     const QByteArray calibration =
         HasCalibration(type) ? ini.ReadBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey)

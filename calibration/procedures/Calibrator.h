@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCoroTask>
+#include <optional>
 
 #include "calibration/Calibr.h"
 #include "foundation/Event.h"
@@ -45,7 +46,36 @@ public:
     // that converts frequencies. `procedure`: this is a step of it.
     QCoro::Task<bool> Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure = nullptr);
 
+    // ---- Power, measured with the power sensor. Frequencies in MHz, powers in dBm
+    //
+    // These procedures return false when somebody has cancelled them. When they cannot be done they throw TAbortError
+    // with a text for people. Either way nothing has changed.
+
+    // The sensor at port 1 reads the analyzer's source, which is silent meanwhile.
+    QCoro::Task<bool> ZeroPowerSensor();
+    // Measures the power at port 1 at all points of the active channel. From then on the channel sends what it is set
+    // to.
+    QCoro::Task<bool> UserPowerCalibrate();
+    // Compares the source's levels with the sensor and with the receivers, and writes "Power.log"; for the ZM4800
+    // family.
+    struct TLinearity {
+        double Nonlinearity = 0;  // largest difference of the two, dB
+        double Clearance = 0;     // what the source lacks most to its rated power, dB
+    };
+    QCoro::Task<std::optional<TLinearity>> LinearityCheck();
+    double RatedSourcePower(double f) const noexcept;
+
+    QCoro::Task<bool> OpenPowerMeter() override;
+    void ClosePowerMeter() override;
+    bool PowerMeterReady() override;
+    bool PowerMeterClosing() override;
+    QCoro::Task<bool> PowerMeterCalibrationStep(TRange* range, int port) override;
+
 private:
+    void CheckOutput() const;
+    void CheckSource() const;
+    void CheckPowerMeter() const;
+
     TProcedures& FProcedures;
     TScannerModule& FModule;
     TSweepServices* const FFormerServices;

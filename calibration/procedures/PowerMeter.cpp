@@ -214,7 +214,6 @@ QCoro::Task<bool> TPowerMeter::Open() {
     const auto session = std::make_shared<TSession>(FLibraries);
     FSession = session;
     FSensorName.clear();
-    FProblem.clear();
     SetState(FState, u"Waiting");
     const auto open = [settings = FSettings](TSession& on) {
         on.Sensor = OpenSensor(*on.Libraries, settings, on.Stop.get_token());
@@ -226,6 +225,7 @@ QCoro::Task<bool> TPowerMeter::Open() {
     session->Opened.Fire();
     if (session->IsOpen) {
         FSensorName = session->Sensor->Name();
+        FProblem.clear();
         SetState(TMeterState::Ready, u"Ready");
     } else {
         Release();

@@ -20,6 +20,7 @@ public:
           FSweeping(Scanner().State() != TScannerState::Hold),
           FConnection(Scanner().ConnectionNumber()) {
         FLoan.InternalTrigger = options.InternalTrigger;
+        FLoan.SourceOff = options.SourceOff;
         Scanner().Borrow(FLoan);
     }
 

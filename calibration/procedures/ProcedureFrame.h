@@ -15,6 +15,7 @@ struct TFrameOptions {
     bool Restart = false;          // a sweep follows in any case; otherwise only when the engine was not holding
     bool Raw = false;              // the ranges measure without user calibration, port extension and fixtures
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
+    bool SourceOff = false;        // the analyzer sends no signal
 };
 
 // The loan of the engine: what every procedure that measures begins with.

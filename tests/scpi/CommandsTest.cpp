@@ -12,7 +12,6 @@ constexpr std::string_view Missing[] = {
     "SYSTem:SERVice:FACTory:CALibration:DATE?",
     "SERVice:MEMory:BACKup",
     "TRIGger[:SEQuence]:ENCoder",
-    "SOURce#:POWer:PORT#:CORRection",
     "SENSe#:CORRection:COLLect",
     "SENSe:CORRection:COLLect",
     "SENSe#:CORRection:COEFficient",

@@ -96,6 +96,24 @@ TEST(ChannelState, ComesBackWhole) {
                 trace.Memories().GetActive()->GetSDataPoint(3).real(), 1e-6);
 }
 
+TEST(ChannelState, PowerTableKnowsItsPowers) {
+    TModel model;
+    model.Range.SetSweepMode(TSweepMode::POW);
+    model.Range.SetStartPower(-40);
+    model.Range.SetStopPower(-10);
+    model.View.PowerAdjust() = TPowerAdjustOnRange(model.Range);
+    const auto reloaded = [&model] {
+        TFastIni saved;
+        model.View.SaveChannelState(saved, Section, TSaveType::Cal);
+        TModel other;
+        other.View.LoadChannelState(saved, Section, TSaveType::Cal, false);
+        return other.View.PowerCorrectionState();
+    };
+    EXPECT_EQ(reloaded(), TCorrectionState::Same);
+    model.Range.SetStopPower(0);
+    EXPECT_EQ(reloaded(), TCorrectionState::Inside);
+}
+
 TEST(ChannelState, DefaultsAreNotWritten) {
     TModel model;
     TFastIni ini;

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+
+// The source of a ZM4800 analyzer at codes that a procedure chooses, while the factory power correction is off. They
+// count from the next sweep on, and what was before comes back with the end of this object.
+class TSourceCodes {
+public:
+    explicit TSourceCodes(TScannerModule& module) : FModule(module) { SetLevelMode(TLevelMode::StandartCalibration); }
+    ~TSourceCodes() {
+        Set(FLevel, FAttenuator);
+        SetLevelMode(FLevelMode);
+    }
+    TSourceCodes(const TSourceCodes&) = delete;
+    TSourceCodes& operator=(const TSourceCodes&) = delete;
+
+    void Set(int level, int attenuator) noexcept {
+        FModule.Scanner.DefaultLevelCode = static_cast<uint16_t>(level);
+        FModule.Scanner.DefaultAttenuator = static_cast<uint16_t>(attenuator);
+    }
+
+private:
+    void SetLevelMode(TLevelMode mode) {
+        TZM4800Settings settings = FModule.Instrument.SyntZM4800.Settings();
+        if (settings.LevelMode == mode) return;
+        settings.LevelMode = mode;
+        FModule.Instrument.SyntZM4800.SetSettings(settings);
+    }
+
+    TScannerModule& FModule;
+    const int FLevel = FModule.Scanner.DefaultLevelCode;
+    const int FAttenuator = FModule.Scanner.DefaultAttenuator;
+    const TLevelMode FLevelMode = FModule.Instrument.SyntZM4800.Settings().LevelMode;
+};
