@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include "calibration/CalibrationStream.h"
 #include "foundation/Files.h"
 #include "foundation/RemoteErrors.h"
 #include "instrument/Instrument.h"
@@ -21,6 +22,10 @@ void RefuseUnless(bool done) {
 
 QString AnyFile(const QString& name) {
     return CompleteFileName(name, DataFolder());
+}
+
+QString CalibrationFile(const QString& name) {
+    return CompleteFileName(name, DataFolder(u"State"), u".cal");
 }
 
 TFixtParam ReadNetwork(TRange& range, const QString& name, bool adapt) {
@@ -59,7 +64,10 @@ void StoreTraceData(const TChannels& channels, const QString& name) {
 }
 
 void LoadNetwork(TRangeView& view, const QString& name, bool adapt) {
-    const TFixtParam network = ReadNetwork(view.Range(), name, adapt);
+    ShowNetwork(view, ReadNetwork(view.Range(), name, adapt));
+}
+
+void ShowNetwork(TRangeView& view, const TFixtParam& network) {
     // The next sweep would overwrite it.
     TScanner& scanner = view.Channels().ScannerModule.Scanner;
     scanner.SetTriggerMode(TTriggerMode::Hold);
@@ -81,6 +89,16 @@ void ChooseOnePort(TProgram& program, int port) {
     if (port < 1 || port > program.Instrument.Device.Facts().Sources) throw TAbortError(RemoteErrors::DataOutOfRange);
     program.TouchstoneOptions.SPort = port - 1;
     program.TouchstoneOptions.TouchType = 0;
+}
+
+void LoadCalibration(TRangeView& view, const QString& name) {
+    const QString path = CalibrationFile(name);
+    if (!QFileInfo::exists(path)) throw TAbortError(RemoteErrors::FileName);
+    RefuseUnless(LoadCalibrationFile(view.Calibr(), path));
+}
+
+void StoreCalibration(const TRangeView& view, const QString& name) {
+    RefuseUnless(SaveCalibrationFile(view.Calibr(), CalibrationFile(name)));
 }
 
 void MakeFolder(const QString& name) {

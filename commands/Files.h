@@ -4,6 +4,7 @@
 #include <QString>
 
 class TChannels;
+class TFixtParam;
 class TMeasurement;
 class TRangeView;
 struct TProgram;
@@ -19,8 +20,9 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name);
 // What the active trace shows: stimuli and values.
 void StoreTraceData(const TChannels& channels, const QString& name);
 
-// Shows the network of a Touchstone file in place of measured data, which ends the sweep. `adapt`: the channel sweeps
-// the frequencies of the file from then on.
+// Shows a network in place of measured data, which ends the sweep.
+void ShowNetwork(TRangeView& view, const TFixtParam& network);
+// The same with that of a Touchstone file. `adapt`: the channel sweeps the frequencies of the file from then on.
 void LoadNetwork(TRangeView& view, const QString& name, bool adapt);
 // The network becomes the only memory of the trace.
 void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
@@ -29,6 +31,10 @@ void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
 void StoreNetwork(const TProgram& program, const QString& name);
 // Files have one port from then on. Throws TAbortError 222 for a port that sends nothing.
 void ChooseOnePort(TProgram& program, int port);
+
+// The calibration of a channel. Storing none is an error, and so is a file without one.
+void LoadCalibration(TRangeView& view, const QString& name);
+void StoreCalibration(const TRangeView& view, const QString& name);
 
 // A folder that exists already is as good, and so is a file that is gone already.
 void MakeFolder(const QString& name);

@@ -76,6 +76,7 @@ QString TFileKinds::NameToSave(TFileKind kind, const QString& name, const QStrin
     static const QRegularExpression endings(QStringLiteral("\\*(\\.\\w+)"));
     for (auto ending = endings.globalMatch(filter); ending.hasNext();)
         if (name.endsWith(ending.next().captured(1), Qt::CaseInsensitive)) return name;
-    if (!endings.match(chosen).hasMatch() && !QFileInfo(name).suffix().isEmpty()) return name;
-    return name + GetKindExtension(kind);
+    const QRegularExpressionMatch ending = endings.match(chosen);
+    if (!ending.hasMatch() && !QFileInfo(name).suffix().isEmpty()) return name;
+    return name + (ending.hasMatch() ? ending.captured(1) : GetKindExtension(kind));
 }

@@ -79,8 +79,8 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:LOAD:CHANnel[:STATe]", {Word("A|B|C|D")}, RecallChannel},
     {"MMEMory:STORe:CHANnel[:STATe]", {Word("A|B|C|D")}, StoreChannel},
     {"MMEMory:STORe:CHANnel:CLEar", {}, OfProgram<[](TProgram& program) { program.ChannelStore.ClearAll(); }>},
-    {"MMEMory:LOAD:CHANnel#:CALibration", {String}},
-    {"MMEMory:STORe:CHANnel#:CALibration", {String}},
+    {"MMEMory:LOAD:CHANnel#:CALibration", {String}, OfChannel<LoadCalibration>},
+    {"MMEMory:STORe:CHANnel#:CALibration", {String}, OfChannel<StoreCalibration>},
     {"MMEMory:LOAD:LIMit", {String}, Load<TFileKind::Limit>},
     // There is no table of power losses.
     {"MMEMory:LOAD:PLOSs#",

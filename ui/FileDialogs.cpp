@@ -43,6 +43,9 @@ QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool s
     dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
     dialog.setDefaultSuffix(TFileKinds::GetKindExtension(kind).mid(1));
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& chosen) {
+        dialog.setDefaultSuffix(TFileKinds::NameToSave(kind, {}, filter, chosen).mid(1));
+    });
     while (dialog.exec() == QDialog::Accepted) {
         const QString typed = dialog.selectedFiles().value(0);
         const QString name = save ? TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter()) : typed;

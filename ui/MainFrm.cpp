@@ -23,6 +23,7 @@
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "ui/Intro.h"
 #include "ui/MainModule.h"
 #include "ui/StatusBar.h"
 #include "ui/keys/KeyUnits.h"
@@ -122,6 +123,7 @@ void TMainFrm::Start() {
         ShowErrors(*this);
         ShowMainWindow();
         FocusSoftKeyBar();
+        TIntro::Show(FMain);
     });
     // Between the stages of the start the window is painted and takes its first events.
     QTimer::singleShot(10, this, [this] {

@@ -28,6 +28,7 @@ struct TMainModule {
     TViewProperties& ViewProperties;
 
     TPlugins Plugins;
+    TCsvOptions CsvOptions;  // of the files that people save by hand
     TScreenImages ScreenImages;
     TMainFrm MainFrm;
     TKeyRefresh KeyRefresh;

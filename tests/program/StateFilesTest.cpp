@@ -130,6 +130,7 @@ TEST(FileKinds, SavedFilesAreListedAgain) {
         {TFileKind::State, u"BPF.txt", both, all, u"BPF.txt"},
         {TFileKind::State, u"BPF.CFG", both, states, u"BPF.CFG"},
         {TFileKind::S1P, u"open.s2p", u"One port (*.s1p);;Two ports (*.s2p)"_s, u"One port (*.s1p)"_s, u"open.s2p"},
+        {TFileKind::S1P, u"open", u"One port (*.s1p);;Two ports (*.s2p)"_s, u"Two ports (*.s2p)"_s, u"open.s2p"},
         {TFileKind::S1P, u"v1.2", u"Touchstone (*.s1p *.s2p)"_s, u"Touchstone (*.s1p *.s2p)"_s, u"v1.2.s1p"},
     };
     for (const auto& c : cases)

@@ -18,8 +18,6 @@ constexpr std::string_view Missing[] = {
     "SENSe#:CORRection:TYPE",
     "SENSe#:CORRection:EXTension:AUTO",
     "SENSe#:OFFSet:ADJust:EXECute",
-    "MMEMory:LOAD:CHANnel#",
-    "MMEMory:STORe:CHANnel#",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

@@ -70,6 +70,9 @@ TEST_F(Files, StatesAndTablesComeBack) {
         {"MMEM:STOR:CHAN D;CHAN:CLE;:SENS:SWE:POIN 20;:MMEM:LOAD:CHAN D;:SENS:SWE:POIN?", {"20"}},
         {"SENS:SWE:POIN 20;:MMEM:LOAD 'missing';:SENS:SWE:POIN?", {"201"}, "-256"},
         {"MMEM:LOAD:LIM 'missing'", {}, "-200"},
+        {"MMEM:LOAD:CHAN1:CAL 'missing'", {}, "-256"},
+        {"MMEM:STOR:CHAN1:CAL 'x'", {}, "-200"},  // there is none
+        {"MMEM:STOR:CHAN2:CAL 'x'", {}, "201"},
         {"MMEM:LOAD:PLOS1 'x'", {}, "-200"},
         {"MMEM:LOAD:PLOS2 'x'", {}, "202"},
         {"MMEM:STOR:PLOS2 'x';:MMEM:CAT?", {}, "-200"},

@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "calibration/procedures/Procedures.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/EmiStringGrid.h"
 #include "controls/VxlButton.h"
@@ -96,6 +97,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
     TMenus program;
     const auto& range = [&]() -> const TRangeSettings& { return program.Range(); };
     const auto& trace = [&]() -> const TTraceSettings& { return program.Trace(); };
+    const auto& meter = [&]() -> const TSensorSettings& { return program.Procedures.PowerMeter.Settings(); };
     program.Markers().AddMarker();
     struct TCase {
         QString Key, Typed;
@@ -129,6 +131,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
         {u"btExtTrigInputDelay"_s, u"5m"_s, [&] { return program.ScannerModule.Scanner.TriggerInput.TriggerDelay(); },
          0.005, u"5 ms"_s},
         {u"btFontSize"_s, u"12"_s, [&] { return program.Main.ViewProperties.FontSize(); }, 12, u"12"_s},
+        {u"btGpibAddress"_s, u"99"_s, [&] { return meter().GpibAddress; }, 31, u"31"_s},
     };
     for (const TCase& test : cases) {
         SCOPED_TRACE(test.Key.toStdString());
@@ -190,6 +193,12 @@ TEST(KeyMenus, KeysWorkTheModel) {
          [&] { return double(program.Markers().BandwidthType()); },
          double(TBandwidthType::Notch)},
         {{u"btMarkerDelAll"_s}, [&] { return program.Markers().Count(); }, 0},
+
+        {{u"btRetainCal"_s}, [&] { return program.Procedures.Calibrator.RetainCalibration(); }, 1},
+        {{u"btSystemCorrection1"_s}, [&] { return bool(program.ScannerModule.Switches.SystemCorrectionDisabled); }, 1},
+        {{u"btKeysight"_s},
+         [&] { return double(program.Procedures.PowerMeter.Settings().Type); },
+         double(TSensorType::U8481)},
     };
     for (const TCase& test : cases) {
         SCOPED_TRACE(test.Keys.back().toStdString());

@@ -50,8 +50,10 @@ QString PowerText(double dbm);
 // The menus, each with its own table and source. They register their handlers and refreshes.
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);
+void AddFileKeys(TMainModule& main);
 void AddMarkerKeys(TMainModule& main);
 void AddPluginKeys(TMainModule& main);
+void AddPowerSensorKeys(TMainModule& main);
 void AddPrintKeys(TMainModule& main);
 void AddResponseKeys(TMainModule& main);
 void AddScaleKeys(TMainModule& main);

@@ -91,8 +91,10 @@ void AddKeyUnits(TMainModule& main) {
     keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
     AddChannelKeys(main);
     AddDisplayKeys(main);
+    AddFileKeys(main);
     AddMarkerKeys(main);
     AddPluginKeys(main);
+    AddPowerSensorKeys(main);
     AddPrintKeys(main);
     AddResponseKeys(main);
     AddScaleKeys(main);

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "calibration/procedures/Procedures.h"
 #include "commands/System.h"
 #include "controls/LangModule.h"
 #include "controls/MessageBoxes.h"
@@ -13,6 +14,7 @@
 #include "program/RemoteServer.h"
 #include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"
+#include "ui/AboutFrm.h"
 #include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
@@ -83,6 +85,7 @@ void AddSetupKeys(TMainModule& main) {
     HandleChoice(keys, u"btAutoDetectClick"_s, [&main](int tag) { ChooseModel(main, tag); });
     HandleChoice(keys, u"btLang1Click"_s, [&main](int tag) { ChooseLanguage(main, tag); });
     keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) { SetDemo(main.Program, !device.DemoMode()); });
+    keys.HandleClick(u"btAboutClick"_s, [&main](auto*) { TAboutFrm(main).exec(); });
     keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.Program.ProgramRun.ExitProgram(); });
     keys.HandleClick(u"btExitCancelClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
 }
@@ -108,6 +111,22 @@ void AddRemoteKeys(TMainModule& main) {
         main.KeyRefresh.Follow(update, server->OnChange);
     else
         main.KeyRefresh.Follow(update);
+}
+
+void AddCorrectionKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TCalibrator& calibrator = main.Program.Procedures.Calibrator;
+    TCorrectionSwitch& off = main.ScannerModule.Switches.SystemCorrectionDisabled;
+    keys.HandleClick(u"btSystemCorrectionClick"_s, [&off](auto*) { off.Set(!off); });
+    keys.HandleClick(u"btRetainCalClick"_s,
+                     [&calibrator](auto*) { calibrator.SetRetainCalibration(!calibrator.RetainCalibration()); });
+    main.KeyRefresh.Follow(
+        [&] {
+            const TKeyWriter show(keys);
+            show.OnOff(u"btSystemCorrection1"_s, !off);
+            show.OnOff(u"btRetainCal"_s, calibrator.RetainCalibration());
+        },
+        off.OnChange, calibrator.OnChange);
 }
 
 void AddReferenceKeys(TMainModule& main) {
@@ -142,6 +161,7 @@ void AddSystemKeys(TMainModule& main) {
     AddStateKeys(main);
     AddSetupKeys(main);
     AddRemoteKeys(main);
+    AddCorrectionKeys(main);
     AddReferenceKeys(main);
 
     const TKeyTables& keys = main.MainFrm.Keys;
@@ -162,6 +182,8 @@ void AddSystemKeys(TMainModule& main) {
             show.Text(u"btAnalyzerSerial"_s,
                       device.AnalyzerSerial() ? device.AnalyzerSerialText() : TranslateText(u"Autodetect"_s));
             show.OnOff(u"btDemoMode"_s, device.DemoMode());
+            show.Enable(u"btDemoMode"_s, device.DemoMode() || !device.DemoLocked());
+            show.Enable(u"btLanguage"_s, main.LangModule.GetLanguageCount() > 0);
             show.Choice(main.LangModule.IsBuiltIn() ? DefaultLanguageTag : main.LangModule.ActiveLanguage(),
                         {u"bbLanguage"_s});
         },

@@ -1,0 +1,32 @@
+#include "ui/Intro.h"
+
+#include <QMessageBox>
+#include <QtTest>
+#include <functional>
+
+#include "tests/ui/Program.h"
+
+using namespace Qt::StringLiterals;
+
+// It must not stand in the way.
+TEST(Intro, GoesWhenThereIsSomethingToDo) {
+    TRunningProgram program;
+    TMainFrm& window = program.Window;
+    const auto shown = [&] {
+        return std::ranges::any_of(window.findChildren<QWidget*>(u"Intro"_s), &QWidget::isVisible);
+    };
+    EXPECT_TRUE(WaitUntil([&] { return !shown(); }, 3000)) << "the first sweep";
+    program.Module.Scanner.SetTriggerMode(TTriggerMode::Hold);
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"key", [&] { QTest::keyClick(&window, Qt::Key_Down); }},
+        {"click", [&] { QTest::mouseClick(window.SoftKeyBar, Qt::LeftButton); }},
+        {"message", [&] { (new QMessageBox(&window))->open(); }},
+        {"measured", [&] { program.Module.Scanner.SetTriggerMode(TTriggerMode::Continuous); }},
+    };
+    for (const auto& [what, happens] : cases) {
+        TIntro::Show(program.Main);
+        ASSERT_TRUE(shown());
+        happens();
+        EXPECT_TRUE(WaitUntil([&] { return !shown(); }, 3000)) << what;
+    }
+}
