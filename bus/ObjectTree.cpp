@@ -253,6 +253,11 @@ TBusNode ParseTable() {
 
 }  // namespace
 
+QStringList TBusMember::AnswerTypes() const {
+    // All others have one letter.
+    return Type == u"ad" ? QStringList(Type) : Type.split(QString(), Qt::SkipEmptyParts);
+}
+
 const TBusNode& BusTree() {
     static const TBusNode tree = ParseTable();
     return tree;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 #include <vector>
 
 // What the program offers on the session bus: one table for the server, for introspection, and for whoever wants to
@@ -20,6 +21,9 @@ struct TBusMember {
     bool Writable = false;                  // a property
     bool Moves = false;                     // reading it changes a setting
     std::vector<TBusArgument> Arguments{};  // of a method
+
+    // One by one.
+    QStringList AnswerTypes() const;
 
     // Left out when all properties of an object are read at once, as browsers do: arrays may be long.
     bool OnlyByName() const { return Moves || Type == u"ad"; }

@@ -25,7 +25,14 @@ std::optional<int64_t> NumberAfter(const QString& line, const QString& name, int
 void ParseStartOptions(const QStringList& arguments) {
     const QString line = arguments.join(u' ');
     const QString socket = QStringLiteral("EnableSocket:");
+    const auto hasSwitch = [&arguments](const QString& name) {
+        return arguments.contains(u'/' + name, Qt::CaseInsensitive) ||
+               arguments.contains(u'-' + name, Qt::CaseInsensitive);
+    };
     Options = {};
+    Options.Automation = hasSwitch(QStringLiteral("Automation"));
+    Options.Register = hasSwitch(QStringLiteral("REGSERVER"));
+    Options.Unregister = !Options.Register && hasSwitch(QStringLiteral("UNREGSERVER"));
     Options.HiddenMode = line.contains(u"InvisibleMode");
     Options.QuietStart = Options.HiddenMode || line.contains(u"/Automation");
     if (const auto port = NumberAfter(line, socket, std::numeric_limits<uint16_t>::max()))

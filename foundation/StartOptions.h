@@ -5,6 +5,9 @@
 
 // What the command line asked for.
 struct TStartOptions {
+    bool Automation = false;              // "/Automation": started by the bus for its clients
+    bool Register = false;                // "/REGSERVER": the bus is to do that from now on
+    bool Unregister = false;              // "/UNREGSERVER"
     bool HiddenMode = false;              // "InvisibleMode": no windows
     bool QuietStart = false;              // "/Automation" or "InvisibleMode": no splash
     bool EnableSocketRequested = false;   // "EnableSocket:" and a port
@@ -16,6 +19,7 @@ struct TStartOptions {
 };
 
 // Once, at the start of the program. Switches stand anywhere in the arguments, in this spelling; other text is ignored.
+// The first three are arguments of their own, in any letter case, and may begin with "-".
 void ParseStartOptions(const QStringList& arguments);
 const TStartOptions& StartOptions();
 

@@ -70,6 +70,7 @@ QCoro::Task<> TProgramRun::Connect() {
     if (demo && !FProgram.Instrument.Device.AutoSave()) ShowFilter(FProgram.Channels.ActiveTraceList());
     // Remote clients find the traces as they stay.
     LoadServer();
+    OnStart();
     co_await tables;
     StartTask(FProgram.Procedures.ECal.CheckConnection());
     FProgram.ScannerModule.Scanner.Connect();

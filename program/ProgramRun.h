@@ -34,6 +34,8 @@ public:
     // An analyzer was found that the program is not set up for.
     void OnNewHardware();
 
+    TEvent<> OnStart;  // the channels are as they stay, and remote clients may come; the instrument is untouched
+
 private:
     QCoro::Task<> Connect();
     void LoadServer();

@@ -18,18 +18,34 @@ def free_port():
         return listener.getsockname()[1]
 
 
-def run(script, port, *arguments):
-    command = [sys.executable, EXAMPLES / script, "--port", str(port), *arguments]
-    result = subprocess.run(command, stdout=subprocess.PIPE, text=True, timeout=120)
+def run(script, *arguments, environment=None):
+    command = [sys.executable, EXAMPLES / script, *arguments]
+    result = subprocess.run(command, env=environment, stdout=subprocess.PIPE, text=True, timeout=120)
     print(result.stdout, end="")
     assert result.returncode == 0, f"{script} fails"
     return result.stdout
 
 
+def check_filter(report):
+    """The filter that the emulated analyzer measures: -0.7 dB, 220 MHz around 652 MHz."""
+    band = re.search(r"Pass band: ([\d.]+) MHz around ([\d.]+) MHz, (-[\d.]+) dB", report)
+    assert band, "no pass band"
+    bandwidth, center, loss = map(float, band.groups())
+    assert abs(bandwidth - 220) < 3 and abs(center - 652) < 3 and abs(loss + 0.7) < 0.2
+    assert "Points: 801" in report and "passed" in report
+
+
 def main():
     port = free_port()
+    bus = subprocess.Popen(
+        ["dbus-daemon", "--session", "--nofork", "--print-address"], stdout=subprocess.PIPE, text=True
+    )
     with tempfile.TemporaryDirectory() as data:
-        environment = os.environ | {"PELDO_DATA": data, "QT_QPA_PLATFORM": "offscreen"}
+        environment = os.environ | {
+            "PELDO_DATA": data,
+            "QT_QPA_PLATFORM": "offscreen",
+            "DBUS_SESSION_BUS_ADDRESS": bus.stdout.readline().strip(),
+        }
         program = subprocess.Popen(
             [sys.argv[1], "InvisibleMode", f"EnableSocket:{port}"], env=environment, stdout=subprocess.PIPE, text=True
         )
@@ -39,20 +55,16 @@ def main():
                     break
             assert line, "The program does not say how to reach it"
 
-            # The filter that the emulated analyzer measures: -0.7 dB, 220 MHz around 652 MHz.
-            report = run("measure_filter.py", port)
-            band = re.search(r"Pass band: ([\d.]+) MHz around ([\d.]+) MHz, (-[\d.]+) dB", report)
-            assert band, "no pass band"
-            bandwidth, center, loss = map(float, band.groups())
-            assert abs(bandwidth - 220) < 3 and abs(center - 652) < 3 and abs(loss + 0.7) < 0.2
-            assert "Points: 801" in report and "passed" in report
+            check_filter(run("measure_filter.py", "--port", str(port)))
+            check_filter(run("automation.py", environment=environment))
 
-            answers = run("ask.py", port, "SENS:SWE:POIN 11;POIN?", "TRIG:STAT?", "SYST:TERM").splitlines()
+            answers = run("ask.py", "--port", str(port), "SENS:SWE:POIN 11;POIN?", "TRIG:STAT?", "SYST:TERM").splitlines()
             assert answers == ["11", "WAIT"], answers
             result = program.wait(timeout=60)
             assert result == 0, f"The program ends with {result}"
         finally:
             program.kill()
+            bus.kill()
 
 
 if __name__ == "__main__":

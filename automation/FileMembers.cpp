@@ -1,0 +1,123 @@
+#include "automation/Members.h"
+#include "commands/Files.h"
+#include "commands/Handlers.h"
+#include "commands/Kits.h"
+#include "foundation/Errors.h"
+#include "foundation/ProgramServices.h"
+#include "program/Program.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// Clients don't ask whether these two did anything.
+template <class F>
+void IgnoreFailure(F work) {
+    try {
+        work();
+    } catch (const TFileError&) {
+    } catch (const TAbortError&) {
+    }
+}
+
+// A missing file changes nothing, and nobody is told.
+template <bool (TMeasurement::*Load)(const QString&)>
+constexpr auto LoadIntoTrace =
+    OfProgram<[](TProgram& program, const QString& name) { (program.Channels.ActiveTrace().*Load)(name); }>;
+
+template <TFileKind Kind>
+constexpr auto Store =
+    OfProgram<[](TProgram& program, const QString& name) { StoreTable(program.Channels, Kind, name); }>;
+
+// One of the registers A to D; none for other names.
+std::optional<int> ChannelRegister(const QString& name) {
+    const qsizetype i = name.size() == 1 ? u"ABCD"_s.indexOf(name, 0, Qt::CaseInsensitive) : -1;
+    return i < 0 ? std::nullopt : std::optional(static_cast<int>(i));
+}
+
+void RecallChannel(TProgram& program, const QString& name) {
+    if (const auto i = ChannelRegister(name)) program.ChannelStore.Recall(*i, program.Channels.ActiveChannelView());
+}
+
+void StoreChannel(TProgram& program, const QString& name) {
+    if (const auto i = ChannelRegister(name))
+        program.ChannelStore.Store(*i, program.Channels.ActiveChannelView(), program.StateFiles.SaveType());
+}
+
+// Whole words, in any letter case; another text changes nothing.
+constexpr QStringView Formats[] = {u"RI", u"MA", u"DB"};
+constexpr QStringView Units[] = {u"HZ", u"KHZ", u"MHZ", u"GHZ"};
+
+template <int TTouchstoneOptions::*Field, const auto& Words>
+constexpr auto GetChoice =
+    OfProgram<[](TProgram& program) { return Words[program.TouchstoneOptions.*Field].toString(); }>;
+template <int TTouchstoneOptions::*Field, const auto& Words>
+constexpr auto SetChoice = OfProgram<[](TProgram& program, const QString& text) {
+    for (int i = 0; i < static_cast<int>(std::size(Words)); ++i)
+        if (Words[i].compare(text, Qt::CaseInsensitive) == 0) program.TouchstoneOptions.*Field = i;
+}>;
+
+// Bare names lie where fixtures lie.
+void LoadNetworkFile(TProgram& program, const QString& name) {
+    LoadNetwork(program.Channels.ActiveChannelView(), FixtureSimFileName(name), program.LoadSnpFrequency);
+}
+
+void LoadMemoryFile(TRemoteCall& call) {
+    TMeasurement& trace = Trace(call.Program.Channels.ActiveChannelView(), call.Suffix());
+    LoadTraceMemory(trace, FixtureSimFileName(call.ParamText()), call.Program.LoadSnpFrequency);
+}
+
+constexpr TMemberRow Rows[] = {
+    {"MMEMory.COPY",
+     [](TRemoteCall& call) { IgnoreFailure([&call] { CopyFile(call.ParamText(0), call.ParamText(1)); }); }},
+    {"MMEMory.DELete", [](TRemoteCall& call) { IgnoreFailure([&call] { DeleteFile(call.ParamText()); }); }},
+    {"MMEMory.MDIRectory", [](TRemoteCall& call) { MakeFolder(call.ParamText()); }},
+
+    {"MMEMory.LOAD.STATe",
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.ReadState(name); }>},
+    {"MMEMory.LOAD.LIMit", LoadIntoTrace<&TMeasurement::LoadLimitTable>},
+    {"MMEMory.LOAD.RLIMit", LoadIntoTrace<&TMeasurement::LoadRippleTable>},
+    {"MMEMory.LOAD.SEGMent",
+     OfProgram<[](TProgram& program, const QString& name) { program.Channels.ActiveRange().LoadSegmentFile(name); }>},
+    {"MMEMory.LOAD.PLOSs", [](TRemoteCall&) {}},
+    {"MMEMory.LOAD.CKIT",
+     [](TRemoteCall& call) {
+         KitsOf(call).Kits.ImportKit(KitSlot(KitsOf(call), call.ParamInteger(0)), call.ParamText(1));
+     }},
+    {"MMEMory.LOAD.CHANnel.STATe", OfProgram<RecallChannel>},
+    {"MMEMory.LOAD.SNP.DATA", OfProgram<LoadNetworkFile>},
+    {"MMEMory.LOAD.SNP.TRACe.MEMory", LoadMemoryFile},
+
+    {"MMEMory.STORe.STATe",
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.WriteState(name); }>},
+    {"MMEMory.STORe.STYPe", OfProgram<[](TProgram& program) { return program.StateFiles.GetSaveTypeText(); }>,
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.SetSaveTypeText(name); }>},
+    {"MMEMory.STORe.IMAGe",
+     OfProgram<[](TProgram& program, const QString& name) { program.Window->SaveScreenImage(name); }>},
+    {"MMEMory.STORe.LIMit", Store<TFileKind::Limit>},
+    {"MMEMory.STORe.RLIMit", Store<TFileKind::Ripple>},
+    {"MMEMory.STORe.SEGMent", Store<TFileKind::Segment>},
+    {"MMEMory.STORe.FDATa",
+     OfProgram<[](TProgram& program, const QString& name) { StoreTraceData(program.Channels, name); }>},
+    {"MMEMory.STORe.PLOSs", [](TRemoteCall&) {}},
+    {"MMEMory.STORe.CKIT", [](TRemoteCall& call) { ExportKit(KitsOf(call), call.ParamInteger(0), call.ParamText(1)); }},
+    {"MMEMory.STORe.CHANnel.STATe", OfProgram<StoreChannel>},
+    {"MMEMory.STORe.CHANnel.CLEar", OfProgram<[](TProgram& program) { program.ChannelStore.ClearAll(); }>},
+    {"MMEMory.STORe.SNP.DATA", OfProgram<StoreNetwork>},
+    {"MMEMory.STORe.SNP.FORMat", GetChoice<&TTouchstoneOptions::TouchFormat, Formats>,
+     SetChoice<&TTouchstoneOptions::TouchFormat, Formats>},
+    {"MMEMory.STORe.SNP.UNIT", GetChoice<&TTouchstoneOptions::TouchUnit, Units>,
+     SetChoice<&TTouchstoneOptions::TouchUnit, Units>},
+    {"MMEMory.STORe.SNP.TYPE.S1P", OfProgram<[](TProgram& program) { return program.TouchstoneOptions.SPort + 1; }>,
+     OfProgram<ChooseOnePort>},
+    {"MMEMory.STORe.SNP.TYPE.S2P", OfProgram<[](TProgram&) {
+         return std::array{1, 2};
+     }>,
+     [](TRemoteCall& call) { call.Program.TouchstoneOptions.TouchType = 1; }},
+};
+
+}  // namespace
+
+std::span<const TMemberRow> FileMembers() {
+    return Rows;
+}

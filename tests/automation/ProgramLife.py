@@ -1,0 +1,115 @@
+#!/usr/bin/python3
+"""ProgramLife.py PROGRAM: the program as the session bus starts it for clients, and as it ends with them."""
+
+import os
+import pathlib
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+
+import dbus
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[2] / "examples"))
+from automation import Dispatch  # noqa: E402
+
+NAMES = "PELDO.Application", "ZM4800.Application"
+
+
+class Client:
+    """A client in a process of its own, which evaluates `expression` with the application object `app`."""
+
+    def __init__(self, expression, name=NAMES[0]):
+        code = f"from automation import Dispatch; app = Dispatch('{name}'); print({expression}, flush=True)"
+        path = os.environ | {"PYTHONPATH": sys.path[0]}
+        self.process = subprocess.Popen(
+            [sys.executable, "-c", code], env=path, stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True
+        )
+
+    def answer(self):
+        out, error = self.process.communicate(timeout=60)
+        return out.strip() or error.strip().splitlines()[-1]
+
+
+def wait_until(done, seconds=30):
+    limit = time.monotonic() + seconds
+    while not done():
+        assert time.monotonic() < limit, "Waited in vain"
+        time.sleep(0.05)
+
+
+def programs(bus):
+    return [str(name) for name in bus.list_names() if ".instance" in name]
+
+
+def starts_for_clients_and_ends_with_them(program, bus):
+    services = pathlib.Path(os.environ["XDG_DATA_HOME"]) / "dbus-1/services"
+    link = pathlib.Path(os.environ["XDG_DATA_HOME"]) / 'my "$HOME" \\ programs'
+    link.symlink_to(pathlib.Path(program).parent)
+    # A path that no shell and no file format leaves alone.
+    register = [str(link / pathlib.Path(program).name)]
+    assert subprocess.run(register + ["-regserver"], stdout=subprocess.PIPE).returncode == 0
+    assert len(list(services.iterdir())) == 2
+
+    # Two clients that need it at the same moment share one program.
+    clients = [Client("app.SCPI.SENSe(1).SWEep.POINts", name) for name in NAMES]
+    assert [client.answer() for client in clients] == ["201", "201"]
+    wait_until(lambda: len(programs(bus)) == 1)
+
+    # A client that is killed in a call has gone like any other one.
+    client = Client("app.SCPI.TRIGger.SEQuence.WAIT('MEAS') or print('begun', flush=True) or time.sleep(60)")
+    time.sleep(1)
+    client.process.send_signal(signal.SIGKILL)
+    client.process.wait()
+    wait_until(lambda: not programs(bus))
+
+    # Another program can be started for the next client.
+    assert Client("app.SCPI.SENSe(1).SWEep.POINts").answer() == "201"
+    assert subprocess.run([program, "/UNREGSERVER"]).returncode == 0
+    assert not list(services.iterdir())
+    wait_until(lambda: not programs(bus))
+
+
+def next_program_takes_the_names(program, bus):
+    running = []
+    try:
+        for count in 1, 2:
+            running.append(subprocess.Popen([program, "InvisibleMode"], stdout=subprocess.DEVNULL))
+            wait_until(lambda: len(programs(bus)) == count)
+        app = Dispatch(NAMES[0], bus=bus)
+        wait_until(lambda: app.Ready)
+        app.SCPI.TRIGger.SEQuence.SOURce = "BUS"
+
+        # Nobody waits for ever for a program that ends.
+        client = Client("app.SCPI.TRIGger.SEQuence.WAIT('MEAS')")
+        time.sleep(1)
+        app.SCPI.SYSTem.TERMinate()
+        assert "Finalized" in client.answer()
+        assert running[0].wait(timeout=30) == 0
+
+        for name in NAMES:
+            assert Dispatch(name, bus=bus).SCPI.TRIGger.SEQuence.SOURce == "INT"
+        running[1].terminate()
+        assert running[1].wait(timeout=30) == 0
+    finally:
+        for process in running:
+            process.kill()
+
+
+def main():
+    with tempfile.TemporaryDirectory() as data:
+        os.environ |= {"XDG_DATA_HOME": data, "PELDO_DATA": data + "/PELDO", "QT_QPA_PLATFORM": "offscreen"}
+        daemon = subprocess.Popen(
+            ["dbus-daemon", "--session", "--nofork", "--print-address"], stdout=subprocess.PIPE, text=True
+        )
+        try:
+            os.environ["DBUS_SESSION_BUS_ADDRESS"] = daemon.stdout.readline().strip()
+            for test in starts_for_clients_and_ends_with_them, next_program_takes_the_names:
+                test(sys.argv[1], dbus.SessionBus())
+        finally:
+            daemon.kill()
+
+
+if __name__ == "__main__":
+    main()
