@@ -105,6 +105,10 @@ std::vector<double> FrequenciesOf(QByteArrayView items, int itemSize) {
     return frequencies;
 }
 
+bool AreFinite(const std::vector<double>& frequencies) {
+    return std::ranges::all_of(frequencies, [](double f) { return std::isfinite(f); });
+}
+
 // The methods are known already: the terms of a pair without one mean nothing.
 void TakeItems(TCalRange& terms, QByteArrayView items, const TLayout& layout) {
     for (const auto& [offset, term, r, s] : layout.Terms) {
@@ -184,7 +188,7 @@ bool ReadCalibration(TCalibr& calibr, QByteArrayView block) {
         items.remove(14 * layout.ItemSize, layout.ItemSize);
     }
     const std::vector<double> frequencies = FrequenciesOf(items, layout.ItemSize);
-    if (!std::ranges::all_of(frequencies, [](double f) { return std::isfinite(f); })) return false;
+    if (!AreFinite(frequencies)) return false;
     TCalRange terms = TCalRangeFromFrequencies(frequencies);
     terms.SetCalType(0, 0, MethodAt(block, 68));
     terms.SetCalType(1, 0, MethodAt(block, 72));
@@ -208,7 +212,9 @@ QByteArray WriteFactoryRecords(const TCalibr& calibr) {
 
 bool ReadFactoryRecords(TCalibr& calibr, QByteArrayView records, QByteArrayView date) {
     if (records.size() < 2 * FactoryRecordSize) return false;
-    TCalRange terms = TCalRangeFromFrequencies(FrequenciesOf(records, FactoryRecordSize));
+    const std::vector<double> frequencies = FrequenciesOf(records, FactoryRecordSize);
+    if (!AreFinite(frequencies)) return false;
+    TCalRange terms = TCalRangeFromFrequencies(frequencies);
     for (const auto& [r, s] : FourPortPairs) terms.SetCalType(r, s, TCalMethod::EnhancedResponse);
     TakeItems(terms, records, FactoryRecords);
     TCalOrigin origin;

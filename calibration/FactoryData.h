@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -61,6 +62,7 @@ struct TFactoryData {
     std::vector<TPowerCalPoint> PowerTable;
     TLevelCodes LevelCodes = LevelCodeTable(0);  // with which PowerTable was measured
     std::vector<TQJv1PowerCalPoint> QJPowerTable;
+    QDateTime PowerCalDate;  // when the table was measured; invalid when it is not known
 
     // QJ family: what brings readings at the alternative intermediate frequency to those at the main one. Receivers of
     // the reference, of the port that drives, of ports 3 and 4.

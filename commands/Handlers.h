@@ -100,6 +100,12 @@ void Answer(TRemoteCall& call, const T& value) {
         call.WriteArrayAnswer(value);
 }
 
+template <class T>
+QCoro::Task<> AnswerResult(TRemoteCall& call, QCoro::Task<T> task) {
+    const T result = co_await task;
+    Answer(call, result);
+}
+
 template <auto F, class... A>
 void Call(TRemoteCall& call, A&&... arguments) {
     using R = std::invoke_result_t<decltype(F), A...>;
@@ -107,6 +113,8 @@ void Call(TRemoteCall& call, A&&... arguments) {
         std::invoke(F, std::forward<A>(arguments)...);
     else if constexpr (std::is_same_v<R, QCoro::Task<>>)
         call.Await(std::invoke(F, std::forward<A>(arguments)...));
+    else if constexpr (requires(R task) { AnswerResult(call, std::move(task)); })
+        call.Await(AnswerResult(call, std::invoke(F, std::forward<A>(arguments)...)));
     else
         Answer(call, std::invoke(F, std::forward<A>(arguments)...));
 }

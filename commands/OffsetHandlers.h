@@ -28,3 +28,7 @@ constexpr auto GetAdjustment = OfRange<[](TRange& range) {
 }>;
 constexpr auto SetAdjustPeriod = OfRange<[](TRange& range, int n) { range.SetFOMAdjustPeriod(IndexOf(n)); }>;
 constexpr auto GetAdjustPeriod = OfRange<[](TRange& range) { return range.Settings().FOMAdjPeriod + 1; }>;
+inline void ExecuteAdjustment(TRemoteCall& call) {
+    TRange& range = RangeOf(call);
+    call.Await(AdjustOffset(ProgramOf(call), range));
+}

@@ -1,6 +1,9 @@
 #include "commands/Stimulus.h"
 
+#include "calibration/procedures/Procedures.h"
+#include "foundation/RemoteErrors.h"
 #include "model/Range.h"
+#include "program/Program.h"
 
 std::vector<double> PointFrequencies(const TRange& range) {
     std::vector<double> frequencies = range.Points().Frequency;
@@ -26,4 +29,9 @@ void SetPortStart(TRange& range, int port, double hz) {
 
 void SetPortStop(TRange& range, int port, double hz) {
     PortMoved(range, range.SetPortStopFrequency(port, hz / 1e6));
+}
+
+QCoro::Task<> AdjustOffset(TProgram& program, TRange& range) {
+    const bool done = co_await program.Procedures.Calibrator.FrequencyOffsetAdjust(&range);
+    if (!done) throw TAbortError(RemoteErrors::Execution);
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <QCoroTask>
 #include <vector>
 
 class TRange;
+struct TProgram;
 
 // The frequencies of a channel's points, in Hz.
 std::vector<double> PointFrequencies(const TRange& range);
@@ -13,3 +15,6 @@ std::vector<double> PortFrequencies(const TRange& range, int port);
 // the same.
 void SetPortStart(TRange& range, int port, double hz);
 void SetPortStop(TRange& range, int port, double hz);
+
+// Measures the frequency offset of a converter. Throws "Execution error" when that was not possible.
+QCoro::Task<> AdjustOffset(TProgram& program, TRange& range);

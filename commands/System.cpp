@@ -1,5 +1,8 @@
 #include "commands/System.h"
 
+#include "calibration/procedures/Procedures.h"
+#include "foundation/Files.h"
+#include "foundation/RemoteErrors.h"
 #include "instrument/Instrument.h"
 #include "program/Program.h"
 #include "sweep/ScannerModule.h"
@@ -20,6 +23,26 @@ QString SelfTest(const TProgram& program) {
             failures += u"Overload;";
     }
     return failures.isEmpty() ? QStringLiteral("No failures") : failures;
+}
+
+QString FactoryCalibrationDate(const TProgram& program, TFactoryCalibration which) {
+    const QDateTime date = which == TFactoryCalibration::Power ? program.ScannerModule.Factory.PowerCalDate
+                                                               : program.Procedures.Flash.FactoryCalibr.Origin().Time;
+    return date.isValid() ? date.toString(QStringLiteral("yyyy, MM, dd")) : QStringLiteral(", , ");
+}
+
+static QString BackupFile(const QString& name) {
+    return CompleteFileName(name, DataFolder(), u".bin");
+}
+
+QCoro::Task<> BackupInstrumentMemory(TProgram& program, QString name) {
+    const bool done = co_await program.Procedures.Flash.Backup(BackupFile(name));
+    if (!done) throw TAbortError(RemoteErrors::Execution);
+}
+
+QCoro::Task<> RestoreInstrumentMemory(TProgram& program, QString name) {
+    const bool done = co_await program.Procedures.Flash.Restore(BackupFile(name));
+    if (!done) throw TAbortError(RemoteErrors::Execution);
 }
 
 void SetDemo(TProgram& program, bool on) {

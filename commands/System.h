@@ -13,6 +13,15 @@ QCoro::Task<> Reset(TProgram& program);
 // What is wrong with the instrument, as one text; "No failures".
 QString SelfTest(const TProgram& program);
 
+// What the factory has measured: the source's power, or the error terms, of which clients know two names.
+enum class TFactoryCalibration : int { Power, System, Port };
+// The day, as "2024, 03, 12"; the numbers are missing when it is not known.
+QString FactoryCalibrationDate(const TProgram& program, TFactoryCalibration which);
+// The instrument's factory data into a file, and back from there. Bare names lie in the data folder. Throw when that
+// was not possible.
+QCoro::Task<> BackupInstrumentMemory(TProgram& program, QString name);
+QCoro::Task<> RestoreInstrumentMemory(TProgram& program, QString name);
+
 // Settings that count from the next start on: the program ends and starts anew. They throw TFileError, and nothing has
 // changed, when the new program cannot be started.
 

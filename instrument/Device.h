@@ -49,6 +49,7 @@ struct TModelFacts {
     bool RfOutputCommand = true;       // a command switches the source off, not the frames of the points
     bool WatchesPorts = false;         // reports an overload port by port, and may switch the source off
     bool Standby = false;
+    bool TwoIfFilters = false;  // those of the two intermediate frequencies differ
 
     // ---- Link
     int AnswerSize = 64;  // bytes of a frame
@@ -58,6 +59,10 @@ struct TModelFacts {
     // eight digits.
     uint32_t SerialAddress = 0x7EFC8;
     int HeaderSize = 0;
+    // Where the factory data end that begin with this header, and anything else may follow; 0: they have another form.
+    uint32_t FactoryDataEnd = 0;
+    bool StoredShifts = false;    // the instrument knows how far its synthesizers are moved
+    bool LockedMemory = false;    // each transfer into it needs MemoryKey first
     bool StoredIdentity = false;  // the USB identity lies there, too, where the service may have changed it
 };
 
@@ -81,9 +86,11 @@ struct TKnownDevice {
 // By model index.
 extern const std::array<TKnownDevice, 12> KnownDevices;
 
-// Settings of the build: the maker's two USB vendor ids and the name in the identification.
+// Settings of the build: the maker's two USB vendor ids, the word that opens a locked memory, and the name in the
+// identification.
 extern const uint16_t MakerVendorId;
 extern const uint16_t AlternateVendorId;
+extern const uint32_t MemoryKey;
 extern const QString MakerName;
 
 // None for an index outside the table.

@@ -3,6 +3,7 @@
 
 const uint16_t MakerVendorId = PELDO_VENDOR_ID;
 const uint16_t AlternateVendorId = PELDO_ALTERNATE_VENDOR_ID;
+const uint32_t MemoryKey = PELDO_MEMORY_KEY;
 const QString MakerName = QStringLiteral(PELDO_MAKER_NAME);
 
 namespace {
@@ -27,6 +28,8 @@ constexpr TModelFacts ZM4800Facts = [] {
     facts.ReadPipe = 0;
     facts.SerialAddress = 0x1000;
     facts.HeaderSize = 53;
+    facts.FactoryDataEnd = 0x40000;
+    facts.StoredShifts = true;
     return facts;
 }();
 
@@ -42,8 +45,15 @@ constexpr TModelFacts ZM4800TriggerFacts = [] {
 constexpr TModelFacts ZM4800SFacts = [] {
     TModelFacts facts = ZM4800Facts;
     facts.SlowFiltersAtLowFrequencies = true;
+    facts.FactoryDataEnd = 0x80000;
     return facts;
 }();
+
+// Newer synthesizers need no shifts of their own.
+constexpr TModelFacts WithoutStoredShifts(TModelFacts facts) {
+    facts.StoredShifts = false;
+    return facts;
+}
 
 constexpr TModelFacts F6207Facts = [] {
     TModelFacts facts = UnknownFacts;
@@ -79,7 +89,15 @@ constexpr TModelFacts QJFacts = [] {
     facts.Standby = true;
     facts.SerialAddress = 0;
     facts.HeaderSize = 305;
+    facts.FactoryDataEnd = 0xFDFC0;
+    facts.LockedMemory = true;
     facts.StoredIdentity = true;
+    return facts;
+}();
+
+constexpr TModelFacts QJFactsTwoFilters = [] {
+    TModelFacts facts = QJFacts;
+    facts.TwoIfFilters = true;
     return facts;
 }();
 
@@ -157,12 +175,12 @@ const std::array<TKnownDevice, 12> KnownDevices = {
     Model(ZM4800SFacts, 0, 0x0009, 0x0300, QStringLiteral("DSPFirmwareZM4800S"), QStringLiteral("DSP_ZM4800v3_Zqr"),
           QStringLiteral("DSP_ZM4800v3_Kestra")),
     Model(QJFacts, 5, 0x0055, 0x0100, QStringLiteral("DSPFirmwareQJv1")),
-    Model(ZM4800Facts, 0, 0x0009, 0x0400, QStringLiteral("DSP_ZM4800v4_Zqr"), QStringLiteral("DSP_ZM4800v4_Zqr"),
-          QStringLiteral("DSP_ZM4800v4_Kestra")),
-    Model(QJFacts, 5, 0x0055, 0x0200, QStringLiteral("DSPFirmwareQJv2")),
+    Model(WithoutStoredShifts(ZM4800Facts), 0, 0x0009, 0x0400, QStringLiteral("DSP_ZM4800v4_Zqr"),
+          QStringLiteral("DSP_ZM4800v4_Zqr"), QStringLiteral("DSP_ZM4800v4_Kestra")),
+    Model(QJFactsTwoFilters, 5, 0x0055, 0x0200, QStringLiteral("DSPFirmwareQJv2")),
     Model(QJFacts, 5, 0x0055, 0x0300, QStringLiteral("DSPFirmwareQJv3")),
-    Model(ZM4800SFacts, 0, 0x0009, 0x0500, QStringLiteral("DSP_ZM4800v5_Zqr"), QStringLiteral("DSP_ZM4800v5_Zqr"),
-          QStringLiteral("DSP_ZM4800v5_Kestra")),
+    Model(WithoutStoredShifts(ZM4800SFacts), 0, 0x0009, 0x0500, QStringLiteral("DSP_ZM4800v5_Zqr"),
+          QStringLiteral("DSP_ZM4800v5_Zqr"), QStringLiteral("DSP_ZM4800v5_Kestra")),
 };
 
 TModelKind KindOfModel(int modelIndex) noexcept {

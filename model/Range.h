@@ -312,8 +312,8 @@ public:
 
     // Puts a list in place of that of the settings, all points at the output power.
     void ReplacePoints(std::shared_ptr<const TPointPlan> plan);
-    // For the adjustment of the frequency offset.
-    void BuildOffsetAdjustPoints(double center);
+    // For the adjustment of the frequency offset, around the center of the channel.
+    void BuildOffsetAdjustPoints(double center, double span);
 
     int FindMaxLevelPoint(int r) const;
     double MaxLevelPointFrequency() const;

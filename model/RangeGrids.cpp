@@ -65,8 +65,8 @@ void TRange::ReplacePoints(std::shared_ptr<const TPointPlan> plan) {
 }
 
 // A narrow sweep over the port that is adjusted, while the other one stands still.
-void TRange::BuildOffsetAdjustPoints(double center) {
-    const double step = GetFrequencySpan() / (OffsetAdjustPoints - 1);
+void TRange::BuildOffsetAdjustPoints(double center, double span) {
+    const double step = span / (OffsetAdjustPoints - 1);
     const double source = PortFrequency(0, center) + PortFrequencyAdjustment(0);
     const double receiver = PortFrequency(1, center) + PortFrequencyAdjustment(1);
     auto plan = std::make_shared<TPointPlan>();

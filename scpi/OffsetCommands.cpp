@@ -42,7 +42,7 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:OFFSet:ADJust:PORT?", {}, GetAdjustedPort},
     {"SENSe#:OFFSet:ADJust:VALue", {Hertz}, SetAdjustment},
     {"SENSe#:OFFSet:ADJust:VALue?", {}, GetAdjustment},
-    {"SENSe#:OFFSet:ADJust:EXECute"},
+    {"SENSe#:OFFSet:ADJust:EXECute", {}, ExecuteAdjustment},
     {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]", {Boolean}, OfRange<&TRange::SetFOMAutoAdjust>},
     {"SENSe#:OFFSet:ADJust:CONTinuous[:STATe]?", {}, OfRange<Setting<&TRangeSettings::FOMAutoAdjust>>},
     {"SENSe#:OFFSet:ADJust:CONTinuous:PERiod", {Number}, SetAdjustPeriod},

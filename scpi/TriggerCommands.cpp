@@ -16,6 +16,9 @@ TScanner& ScannerOf(TRangeView& view) {
 TTriggerInput& TriggerInputOf(TRemoteCall& call) {
     return ScannerOf(call).TriggerInput;
 }
+TEncoder& EncoderOf(TRemoteCall& call) {
+    return ScannerOf(call).Encoder;
+}
 TTriggerOutput& TriggerOutputOf(TRemoteCall& call) {
     return ScannerOf(call).TriggerOutput;
 }
@@ -23,6 +26,12 @@ template <auto F>
 constexpr auto OfTriggerInput = Of<TriggerInputOf, F>;
 template <auto F>
 constexpr auto OfTriggerOutput = Of<TriggerOutputOf, F>;
+template <auto F>
+constexpr auto OfEncoder = Of<EncoderOf, F>;
+// Pulses have 16 bits, whatever else the client sends.
+template <auto F>
+constexpr auto SetPulses =
+    OfEncoder<[](TEncoder& encoder, uint32_t n) { return std::invoke(F, encoder, static_cast<int16_t>(n)); }>;
 
 void TriggerSingle(TDeviceFunctions& session) {
     TriggerNow(ScannerOf(session));
@@ -90,13 +99,13 @@ constexpr TCommandRow Rows[] = {
      }},
     {"TRIGger:OUTPut:PWIDth", {Seconds}, OfTriggerOutput<&TTriggerOutput::SetTriggerOutPulseWidth>},
     {"TRIGger:OUTPut:PWIDth?", {}, OfTriggerOutput<&TTriggerOutput::GetTriggerOutPulseWidth>},
-    {"TRIGger[:SEQuence]:ENCoder:RESet"},
-    {"TRIGger[:SEQuence]:ENCoder:VERsion?"},
-    {"TRIGger[:SEQuence]:ENCoder:COUNter?"},
-    {"TRIGger[:SEQuence]:ENCoder:STARt", {Number}},
-    {"TRIGger[:SEQuence]:ENCoder:STARt?"},
-    {"TRIGger[:SEQuence]:ENCoder:STEP", {Number}},
-    {"TRIGger[:SEQuence]:ENCoder:STEP?"},
+    {"TRIGger[:SEQuence]:ENCoder:RESet", {}, OfEncoder<&TEncoder::ResetEncoder>},
+    {"TRIGger[:SEQuence]:ENCoder:VERsion?", {}, OfEncoder<&TEncoder::ReadEncoderVersion>},
+    {"TRIGger[:SEQuence]:ENCoder:COUNter?", {}, OfEncoder<&TEncoder::ReadEncoderCounter>},
+    {"TRIGger[:SEQuence]:ENCoder:STARt", {Number}, SetPulses<&TEncoder::SetEncoderStart>},
+    {"TRIGger[:SEQuence]:ENCoder:STARt?", {}, OfEncoder<&TEncoder::EncoderStart>},
+    {"TRIGger[:SEQuence]:ENCoder:STEP", {Number}, SetPulses<&TEncoder::SetEncoderStep>},
+    {"TRIGger[:SEQuence]:ENCoder:STEP?", {}, OfEncoder<&TEncoder::EncoderStep>},
     {"TRIGger[:SEQuence]:ENCoder:SKIP?", {}, OfScanner<&TScanner::SyncFail>},
 };
 

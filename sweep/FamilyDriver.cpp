@@ -31,5 +31,5 @@ QCoro::Task<> StartUp::SourceAsSet(TScannerModule& module) {
 QCoro::Task<> StartUp::Rebuild(TScannerModule& module) {
     module.Scanner.RebuildAll();
     module.Scanner.TriggerOutput.SendTriggerOutput();
-    co_return;
+    co_await module.Scanner.Encoder.SendEncoderSettings();
 }

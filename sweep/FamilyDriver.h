@@ -82,5 +82,5 @@ QCoro::Task<> LoadFlashData(TScannerModule& module);
 QCoro::Task<> SourceOff(TScannerModule& module);  // and the reference as it is chosen
 QCoro::Task<> InitHardware(TScannerModule& module);
 QCoro::Task<> SourceAsSet(TScannerModule& module);  // and the overload detection
-QCoro::Task<> Rebuild(TScannerModule& module);      // all channels; then the trigger output
+QCoro::Task<> Rebuild(TScannerModule& module);      // all channels; then trigger output and encoder
 }  // namespace StartUp

@@ -10,7 +10,16 @@
 namespace {
 
 constexpr uint8_t ReadMemoryRequest = 3;
+constexpr uint8_t WriteMemoryRequest = 5;
+constexpr uint8_t UnlockMemoryRequest = 11;
 constexpr int ChunkSize = 1024;
+
+uint16_t LowWord(uint32_t number) noexcept {
+    return static_cast<uint16_t>(number);
+}
+uint16_t HighWord(uint32_t number) noexcept {
+    return static_cast<uint16_t>(number >> 16);
+}
 
 bool IsLetterOrDigit(char c) noexcept {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
@@ -21,9 +30,21 @@ bool IsLetterOrDigit(char c) noexcept {
 QCoro::Task<QByteArray> TInstrumentMemory::ReadDeviceMemory(uint32_t address, int count) {
     if (!FModule.Scanner.Connected()) co_return QByteArray();
     const int length = std::clamp(count, 0, 0xFFFF);
-    const QByteArray data = co_await FModule.Scanner.Link()->VendorRead(
-        ReadMemoryRequest, static_cast<uint16_t>(address), static_cast<uint16_t>(address >> 16), length);
+    const QByteArray data =
+        co_await FModule.Scanner.Link()->VendorRead(ReadMemoryRequest, LowWord(address), HighWord(address), length);
     co_return data.left(length);
+}
+
+QCoro::Task<bool> TInstrumentMemory::WriteDeviceMemory(uint32_t address, QByteArray data) {
+    if (!FModule.Scanner.Connected()) co_return false;
+    if (FModule.Instrument.Device.Facts().LockedMemory) {
+        const int connection = FModule.Scanner.ConnectionNumber();
+        const bool open = co_await FModule.Scanner.Link()->VendorWrite(UnlockMemoryRequest, LowWord(MemoryKey),
+                                                                       HighWord(MemoryKey), {});
+        if (!open || !FModule.Scanner.StillConnected(connection)) co_return false;
+    }
+    co_return co_await FModule.Scanner.Link()->VendorWrite(WriteMemoryRequest, LowWord(address), HighWord(address),
+                                                           data);
 }
 
 QCoro::Task<TCheckedBlock> TInstrumentMemory::ReadDeviceMemoryChecked(uint32_t address, int count) {

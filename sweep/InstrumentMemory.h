@@ -24,6 +24,9 @@ public:
     QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count) override;
     QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
 
+    // False unless all of it was sent. What has arrived only reading it back can tell.
+    QCoro::Task<bool> WriteDeviceMemory(uint32_t address, QByteArray data);
+
     // Steps of the start-up: into TDevice.
     QCoro::Task<> ReadSerialNumber();
     QCoro::Task<> ReadUsbIdentity();

@@ -16,6 +16,7 @@
 #include "foundation/Waits.h"
 #include "instrument/Frames.h"
 #include "instrument/ScannerThreads.h"
+#include "sweep/Encoder.h"
 #include "sweep/InstrumentMemory.h"
 #include "sweep/ScanList.h"
 #include "sweep/SweepServices.h"
@@ -128,6 +129,7 @@ public:
 
     TTriggerInput TriggerInput;
     TTriggerOutput TriggerOutput;
+    TEncoder Encoder;
 
     int ReferenceSource() const noexcept { return FReferenceSource; }  // 0 INT, 1 EXT
     void SetReferenceSource(int source);

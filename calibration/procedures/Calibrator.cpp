@@ -32,6 +32,12 @@ TPortPair TCalibrator::SelectedPortPath() const noexcept {
     return {2 + (FPortSelection & 1), FPortSelection >> 1};
 }
 
+TPortPair TCalibrator::SelectedPortPair(TStdSlot slot) const noexcept {
+    const TPortPair path = SelectedPortPath();
+    const bool transmission = slot == TStdSlot::Thru || slot == TStdSlot::Isolation;
+    return transmission ? path : TPortPair{path.Source, path.Source};
+}
+
 void TCalibrator::SetPortSelection(int path) {
     const int limited = std::clamp(path, 0, 3);
     if (std::exchange(FPortSelection, limited) == limited) return;

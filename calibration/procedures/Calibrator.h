@@ -31,6 +31,8 @@ public:
     int PortSelection() const noexcept { return FPortSelection; }
     int PortSelectionGroup() const noexcept { return FPortSelection & 2; }  // 0 from port 1, 2 from port 2
     TPortPair SelectedPortPath() const noexcept;
+    // Whose readings a standard is there: those of a thru and the isolation at the receiver, all others at the source.
+    TPortPair SelectedPortPair(TStdSlot slot) const noexcept;
     void SetPortSelection(int path);
     // The path that holds these ports, for whoever measures there next: no event.
     void SetPortPathFromPorts(int receiver, int source) noexcept;
@@ -39,6 +41,34 @@ public:
     void SetPowerCalPort(int port);
 
     QCoro::Task<> CheckCalibrationModule() override;
+
+    // ---- Adjustments after a connection. They end whatever is connected, set or asked for meanwhile; one that clients
+    // disturb again and again throws TAbortError with a text for people
+
+    QCoro::Task<> LoadFlashData() override;
+    // Sets the converters of the ZM4800 family so that they don't hear the mirrored frequency.
+    QCoro::Task<> AdcAdjustment() override;
+    // Finds out how the oscillators of the QJ family are tuned.
+    QCoro::Task<bool> VcoCalibration() override;
+    // Finds out how the two intermediate frequencies of the QJ family differ. What is found is kept in the instrument.
+    QCoro::Task<> QJStartupCalibration() override;
+
+    // ---- Frequencies
+
+    // Measures how far a port of the channel is away from what a converter under test makes, and corrects the channel's
+    // frequency offset by it. False when that or its adjustment is off, and when it was cancelled.
+    QCoro::Task<bool> FrequencyOffsetAdjust(TRange* range) override;
+    // Tells how far the synthesizers of the ZM4800 family can be moved.
+    QCoro::Task<> OscillatorTuningTest();
+
+    // ---- Factory calibration, of the selected port path
+
+    // Measures a standard of the active kit. False when nothing was measured.
+    QCoro::Task<bool> CalibrateFactory(TStdSlot slot);
+    // When short, open, load and thru are there: solves the error terms, and once those of all paths are known, writes
+    // them into the instrument.
+    QCoro::Task<> ApplyFactoryCalibration();
+    void CancelFactoryCalibration();  // the standards count as not measured
 
     // Measures what is connected to the selected ports as a standard of a channel's calibration, at the channel's own
     // points: a thru and the isolation from the driving port to the other one, what reflects at the driving port. True

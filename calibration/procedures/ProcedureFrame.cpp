@@ -126,9 +126,10 @@ private:
 };
 
 std::optional<TProcedureFrame> TProcedureFrame::Begin(TProcedures& procedures, const TFrameOptions& options) {
-    const TScannerModule& module = procedures.Channels.ScannerModule;
-    const bool cancelled = procedures.Channels.ScannerModule.Wait.Cancel();
-    if (cancelled || procedures.Running || ProgramFinalizing || !module.Scanner.Connected()) return std::nullopt;
+    TScannerModule& module = procedures.Channels.ScannerModule;
+    if (options.StartUp ? !module.Scanner.Connected() : !module.Scanner.Ready()) return std::nullopt;
+    const bool cancelled = module.Wait.Cancel();
+    if (cancelled || procedures.Running || ProgramFinalizing) return std::nullopt;
     return TProcedureFrame(std::make_unique<TRunningProcedure>(procedures, options));
 }
 

@@ -16,6 +16,7 @@ struct TFrameOptions {
     bool Raw = false;              // the ranges measure without user calibration, port extension and fixtures
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
     bool SourceOff = false;        // the analyzer sends no signal
+    bool StartUp = false;          // belongs to the start-up: before it is through nobody else may begin
 };
 
 // The loan of the engine: what every procedure that measures begins with.
@@ -35,8 +36,8 @@ struct TFrameOptions {
 // trigger, and the sweep of the channels as they are by then. TCalibrator::OnChange tells of it.
 class TProcedureFrame {
 public:
-    // None without a connection and while another procedure is under way; when that one is waiting for its sweep, it is
-    // cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
+    // None before the analyzer is ready and while another procedure is under way; when that one is waiting for its
+    // sweep, it is cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
     static std::optional<TProcedureFrame> Begin(TProcedures& procedures, const TFrameOptions& options);
     // For a step of this procedure that is a procedure of its own. It ends before this frame does.
     TProcedureFrame Inner(const TFrameOptions& options);

@@ -4,4 +4,5 @@
 
 static TProcedureHost Nobody;
 
-TProcedures::TProcedures(TChannels& channels) : Channels(channels), Host(&Nobody), Calibrator(*this), ECal(*this) {}
+TProcedures::TProcedures(TChannels& channels)
+    : Channels(channels), Host(&Nobody), Flash(*this), Calibrator(*this), ECal(*this) {}

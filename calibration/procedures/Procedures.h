@@ -2,6 +2,7 @@
 
 #include "calibration/procedures/Calibrator.h"
 #include "calibration/procedures/ECal.h"
+#include "calibration/procedures/FlashMemory.h"
 #include "calibration/procedures/PowerMeter.h"
 #include "calibration/procedures/ProcedureHost.h"
 
@@ -23,6 +24,7 @@ struct TProcedures {
     TRunningProcedure* Running = nullptr;
 
     TPowerMeter PowerMeter;
+    TFlashMemory Flash;
     TCalibrator Calibrator;
     TECal ECal;
 };

@@ -18,8 +18,7 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     if (!view) co_return false;
     TRange& range = view->Range();
     // Others may select other ports while it lasts.
-    const auto [receiver, s] = SelectedPortPath();
-    const int r = slot == TStdSlot::Thru || slot == TStdSlot::Isolation ? receiver : s;
+    const auto [r, s] = SelectedPortPair(slot);
     auto frame = Begin(FProcedures, procedure);
     if (!frame) co_return false;
     if (range.Settings().FOMState)

@@ -259,11 +259,9 @@ TEST(RangePoints, OffsetAdjustmentSweepsOverOnePort) {
     TChannel channel;
     channel.BuildTables();
     TRange& range = *channel.Range;
-    range.SetCenterFrequency(500);
-    range.SetFrequencySpan(0.32);
     range.SetFOMState(true);
     range.SetFOMAdjustPort(1);
-    range.BuildOffsetAdjustPoints(500);
+    range.BuildOffsetAdjustPoints(500, 0.32);
     const TFPoints& points = range.Points();
     ASSERT_EQ(points.Count(), 33);
     EXPECT_NEAR(points.Frequency[0], 499.84, 1e-9);

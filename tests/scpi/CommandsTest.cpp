@@ -9,15 +9,11 @@ namespace {
 // Commands whose part of the program is still to come, by how they begin. Clients get "Execution error" for them.
 constexpr std::string_view Missing[] = {
     "SYSTem:COMMunicate:ECAL",
-    "SYSTem:SERVice:FACTory:CALibration:DATE?",
-    "SERVice:MEMory:BACKup",
-    "TRIGger[:SEQuence]:ENCoder",
     "SENSe#:CORRection:COLLect",
     "SENSe:CORRection:COLLect",
     "SENSe#:CORRection:COEFficient",
     "SENSe#:CORRection:TYPE",
     "SENSe#:CORRection:EXTension:AUTO",
-    "SENSe#:OFFSet:ADJust:EXECute",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <QFileInfo>
+
 #include "tests/scpi/Cases.h"
+#include "tests/support/SimulatedAnalyzer.h"
 
 // What clients read and set of the stimulus, the trigger, the source and the instrument as a whole.
 
@@ -65,7 +68,7 @@ TEST(Instrument, TriggerSettings) {
         {"TRIG:EXT:DEL 150;DEL?;DEL 1.23456789E-6;DEL?", {"100", "1.2E-6"}},
         {"TRIG:OUTP:STAT ON;STAT?;POL POS;POL?;PWID 0;PWID?;PWID 5;PWID?", {"1", "POS", "1E-7", "1"}},
         {"TRIG:OUTP:FUNC RTRG;FUNC?;FUNC PLIM;FUNC?;PWID?;IMME ON,OFF", {"RTRG", "PLIM", "1E-3"}},
-        {"TRIG:ENC:SKIP?", {"0"}},
+        {"TRIG:ENC:SKIP?;VER?;COUN?;STAR 5;STAR?;STEP?;RES", {"0", "-1", "0", "1", "1"}},
         // Nothing to wait for without an analyzer.
         {"TRIG:WAIT HOLD;WAIT MEAS;*OPC?", {"1"}},
     });
@@ -98,9 +101,27 @@ TEST(Instrument, System) {
         {"SERV:CHAN:COUN?;TRAC:COUN?;ACT?;:SERV:CHAN1:TRAC:ACT?;:SERV:PORT:COUN?", {"9", "8", "1", "1", "2"}},
         {"SERV:MAN:OPT 1;OPT?;:SERV:MAN:USB:VID?;VID ZQR;VID?;:SERV:MAN:USB:PID:KEST ON;KEST?;:SERV:MAN:USB:VID?",
          {"0", "KEST", "ZQR", "1", "KEST"}},
+        {"SYST:SERV:FACT:CAL:DATE? POW,1", {", , "}},
+        {"SERV:MEM:BACK 'None'", {}, "-200"},
+        {"SENS:OFFS:ADJ:EXEC", {}, "-200"},
         {"STAT:QUES:LIM:CHAN2?", {}, "201"},
         {"STAT:QUES:RLIM:CHAN1:ENAB 65535;ENAB?;PTR?;NTR?;COND?;:STAT:QUES:RLIM:CHAN1?", {"-1", "-1", "0", "0", "0"}},
     });
+}
+
+TEST(Instrument, MemoryAndEncoder) {
+    TFakeUsbServer server(-1);
+    TSimulatedAnalyzer analyzer(server, FourPorts);
+    TRemoteProgram model(FourPorts);
+    server.Attach(model.Instrument.Device);
+    model.Module.Scanner.Connect();
+    ASSERT_TRUE(WaitUntil([&] { return model.Module.Scanner.Ready(); }, 30000));
+    analyzer.TurnEncoder(7);
+    CheckAnswers(model, {"TRIG:ENC:VER?;COUN?;RES;COUN?;STAR 3;STAR?;STEP 65534;STEP?", {"2", "7", "0", "3", "-2"}});
+    CheckAnswers(model, {"SYST:SERV:FACT:CAL:DATE? POW,1;DATE? SYST,1", {"2024, 03, 12", "2024, 03, 12"}});
+    CheckAnswers(model, {"SERV:MEM:BACK 'Kept';*OPC?", {"1"}});
+    EXPECT_EQ(QFileInfo(DataFolder() + QStringLiteral("Kept.bin")).size(), 0xFDFC0);
+    model.Module.Scanner.CloseLink();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
+#include "foundation/Waits.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/traces/Model.h"
 
@@ -17,7 +18,7 @@ namespace {
 enum class TResult { None, Refused, Failed, Done };
 
 struct Frame : testing::Test {
-    Frame() {
+    Frame() : FormerDelayScale(DelayScale.exchange(0.01)) {
         Server.Attach(Model.Instrument.Device);
         RunTask(Model.Instrument.SyntZM4800.BuildTables());
         Scanner.Connect();
@@ -27,6 +28,7 @@ struct Frame : testing::Test {
     ~Frame() override {
         Scanner.CloseLink();
         ProgramFinalizing = false;
+        DelayScale = FormerDelayScale;
     }
 
     // From now on the instrument answers no points, so that a sweep does not end by itself.
@@ -71,6 +73,7 @@ struct Frame : testing::Test {
             EXPECT_EQ(swept[static_cast<size_t>(i)], sweeping && Model.Channels.IsShown(i)) << i;
     }
 
+    const double FormerDelayScale;  // the start-up has nothing to wait for here
     TFakeUsbServer Server{6};
     TModel Model{6};
     TProcedures Procedures{Model.Channels};

@@ -1,0 +1,101 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "calibration/procedures/ProcedureFrame.h"
+#include "tests/calibration/procedures/Instrument.h"
+
+using testing::IsEmpty;
+
+// After the start-up an analyzer works with what the factory has measured, and with its own adjustments.
+
+namespace {
+
+struct AnalyzerStart : testing::TestWithParam<int>, TConnectedModel {
+    AnalyzerStart() : TConnectedModel(GetParam()) {}
+
+    bool FourPorts() const { return Model.Instrument.Device.Facts().Ports == 4; }
+
+    // Every frequency is reached, with the power that is asked for, and a known device is found.
+    void ExpectGoodMeasurement() {
+        const int receiver = FourPorts() ? 3 : 2;
+        // Matched, so that the reflections of the receiving port don't matter.
+        Analyzer.Connect(Duts::Line(500, 3), 1, receiver);
+        if (FourPorts()) Analyzer.Connect(Duts::Line(300, 6), 2, 4);
+        TRange& range = Model.Range;
+        range.SetPoints(1601);
+        range.SetIFBW(1000);
+        Analyzer.TakeComplaints();
+        ASSERT_TRUE(Sweep());
+        EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+        EXPECT_NEAR(Analyzer.Source().Power, range.Settings().OutputPower, 0.3);
+        const TFPoints& points = range.Points();
+        EXPECT_EQ(points.Count(), 1601);
+        double worst = 0;
+        for (int i = 0; i < points.Count(); ++i) {
+            const double f = points.Frequency[static_cast<size_t>(i)];
+            for (const int to : {1, receiver})
+                worst = std::max(worst, std::abs(points.Result.At(to - 1, 0, i) - Analyzer.S(to, 1, f)));
+        }
+        EXPECT_LT(worst, 0.03);
+    }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, AnalyzerStart, testing::Values(0, 3, 4, 5, 6, 7, 8, 9, 10, 11), NameOfModel);
+
+TEST_P(AnalyzerStart, MakesTheAnalyzerMeasure) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    ASSERT_TRUE(Connect());
+    EXPECT_NE(Scanner.SerialNumber(), 0u);
+    EXPECT_TRUE(Model.Module.Driver().FactoryTerms());
+    EXPECT_FALSE(Model.Module.Driver().PowerCalFailed());
+    ExpectGoodMeasurement();
+}
+
+// Whatever the saved state says and whatever clients do meanwhile.
+TEST_P(AnalyzerStart, EndsAndIsComplete) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    // As many clients do it in their first second.
+    size_t sweeps = 0;
+    const std::function<void()> disturbances[] = {
+        [&] { Scanner.StopSweep(); },
+        [&] { EXPECT_FALSE(TProcedureFrame::Begin(Procedures, {})); },
+        [&] { Scanner.RebuildAll(); },
+        [&] { Model.Range.SetPoints(99); },
+    };
+    TListeners listeners;
+    listeners += Scanner.OnStateChange.Listen([&] {
+        if (Scanner.State() != TScannerState::Meas || sweeps == std::size(disturbances)) return;
+        // One of the sweeps ends in peace.
+        if (const size_t i = sweeps++; i != 2) CallOnMain([&, i] { disturbances[i](); });
+    });
+    ASSERT_TRUE(Connect());
+    listeners.End();
+    Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
+    ExpectGoodMeasurement();
+}
+
+TEST_P(AnalyzerStart, BeginsAnewAfterALossOfTheLink) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    int lost = 0;
+    const TListener onLoss = Scanner.OnNotReady.Listen([&] { ++lost; });
+    const auto cut = [&](const std::function<void()>& plan) {
+        Analyzer.Unplug();
+        ASSERT_TRUE(WaitUntil([&] { return !Scanner.Connected(); }));
+        plan();
+        const int before = lost;
+        Analyzer.PlugAgain();
+        ASSERT_TRUE(WaitUntil([&] { return lost > before || Scanner.Ready(); }));
+    };
+    Scanner.Connect();
+    for (const int requests : {1, 2, 3, 4, 20}) cut([&] { Analyzer.UnplugAfterRequests(requests); });
+    for (const int frames : {5, 30, 500}) cut([&] { Analyzer.UnplugAfterFrames(frames); });
+    cut([] {});
+    ASSERT_TRUE(BecomesReady());
+    ExpectGoodMeasurement();
+}
