@@ -14,6 +14,9 @@ struct TBounds {
     double High;
 };
 constexpr TBounds AnyValue{-1e15, 1e15};
+inline double Limit(double value, TBounds bounds) noexcept {
+    return Limit(value, bounds.Low, bounds.High);
+}
 
 struct TSettingWriter {
     TFastIni& Ini;
@@ -49,7 +52,7 @@ struct TSettingReader {
         value = Limit(Ini.ReadInteger(Section, key, def), ToInt(bounds.Low), ToInt(bounds.High));
     }
     void operator()(const QString& key, double& value, double def, TBounds bounds) const {
-        value = Limit(Ini.ReadFloat(Section, key, def), bounds.Low, bounds.High);
+        value = Limit(Ini.ReadFloat(Section, key, def), bounds);
     }
     void operator()(const QString& key, QString& value, const QString& def, TBounds) const {
         value = Ini.ReadString(Section, key, def);

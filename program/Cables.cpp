@@ -1,12 +1,13 @@
 #include "program/Cables.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/Translate.h"
-#include "model/SettingKeys.h"
+#include "traces/CableBounds.h"
 #include "traces/RangeView.h"
 
 namespace {
@@ -39,6 +40,10 @@ QString CableFile() {
     return DataFolder(u"System") + QStringLiteral("Cables.dat");
 }
 
+QString ListFile(const QString& name) {
+    return CompleteFileName(name, DataFolder(u"Cable"), u".cbl");
+}
+
 QString CableSection(size_t i) {
     return QStringLiteral("Cable") + QString::number(i + 1);
 }
@@ -57,6 +62,11 @@ int BuiltInCount() {
     return static_cast<int>(BuiltIn().size());
 }
 
+void CutName(QString& name) {
+    const bool halvesCharacter = name.size() > MaxNameLength && name[MaxNameLength - 1].isHighSurrogate();
+    name.truncate(MaxNameLength - (halvesCharacter ? 1 : 0));
+}
+
 }  // namespace
 
 TCables::TCables() : FList(BuiltIn()) {
@@ -70,13 +80,62 @@ bool TCables::Read(const TFastIni& ini) {
     for (size_t i = 0; i < FList.size(); ++i) {
         const QString section = CableSection(i);
         ForEachKey(FList[i], i, TSettingReader{ini, section});
-        FList[i].Type.truncate(MaxNameLength);
+        CutName(FList[i].Type);
     }
     return true;
 }
 
+void TCables::Changed() {
+    FChanged = true;
+    OnChange();
+}
+
+void TCables::SetCable(int i, TCableStd cable) {
+    if (i < 0 || std::cmp_greater_equal(i, FList.size())) return;
+    CutName(cable.Type);
+    cable.VelocityFactor = Limit(cable.VelocityFactor, VelocityFactorBounds);
+    cable.Loss = Limit(cable.Loss, CableLossBounds);
+    cable.Frequency = Limit(cable.Frequency, CableLossFrequencyBounds);
+    FList[static_cast<size_t>(i)] = std::move(cable);
+    Changed();
+}
+
+bool TCables::InsertCable(int i) {
+    const int count = static_cast<int>(FList.size());
+    if (count >= MaxCables) return false;
+    FList.insert(FList.begin() + Limit(i + 1, 0, count), {TranslateText(QStringLiteral("New cable"))});
+    Changed();
+    return true;
+}
+
+void TCables::DeleteCable(int i) {
+    if (i < 0 || std::cmp_greater_equal(i, FList.size())) return;
+    FList.erase(FList.begin() + i);
+    Changed();
+}
+
+void TCables::RestoreDefaults() {
+    FList = BuiltIn();
+    Changed();
+}
+
+void TCables::SaveListFile(const QString& name) const {
+    TFastIni ini;
+    ini.FileName = ListFile(name);
+    ini.WriteInteger(ListSection, CountKey, static_cast<int>(FList.size()));
+    // Also what is built in: another version of the program may have other cables.
+    for (size_t i = 0; i < FList.size(); ++i)
+        ForEachKey(FList[i], i, [&](const QString& key, const auto& value, const auto&, TBounds) {
+            if constexpr (std::is_same_v<decltype(value), const double&>)
+                ini.WriteFloat(CableSection(i), key, value);
+            else
+                ini.WriteString(CableSection(i), key, value);
+        });
+    ini.UpdateFile();
+}
+
 void TCables::LoadListFile(const QString& name) {
-    const QString path = CompleteFileName(name, DataFolder(u"Cable"), u".cbl");
+    const QString path = ListFile(name);
     const TFastIni ini(path);
     // What is built in leaves no keys: a list may hold a single cable that differs.
     const QStringList sections = ini.ReadSections();
@@ -84,7 +143,7 @@ void TCables::LoadListFile(const QString& name) {
         std::ranges::any_of(sections, [](const QString& section) { return section.startsWith(u"Cable"); });
     if (!isList || !Read(ini))
         throw TFileError(TranslateText(QStringLiteral("This is not a list of cables:")) + u' ' + path);
-    FChanged = true;
+    Changed();
 }
 
 void TCables::SaveCables() const {

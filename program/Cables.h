@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "foundation/Event.h"
+
 class TFastIni;
 class TRangeView;
 
@@ -21,12 +23,22 @@ public:
     TCables();
 
     std::span<const TCableStd> List() const noexcept { return FList; }
-    // A bare name lies in the folder Cable; ".cbl" is added when there is no extension. Throws TFileError when it is no
-    // list of cables; the present one stays then.
+    TEvent<> OnChange;
+
+    // Cables count from 0. One that does not exist is not changed. Numbers are limited, a long name is cut.
+    void SetCable(int i, TCableStd cable);
+    bool InsertCable(int i);  // a new one after cable i; false when the list is full
+    void DeleteCable(int i);
+    void RestoreDefaults();
+
+    // A bare name lies in the folder Cable; ".cbl" is added when there is no extension. They throw TFileError: the list
+    // could not be written, or the file is no list of cables, and the present one stays.
+    void SaveListFile(const QString& name) const;
     void LoadListFile(const QString& name);
     void SaveCables() const;  // throws TFileError
 
 private:
+    void Changed();
     bool Read(const TFastIni& ini);
 
     std::vector<TCableStd> FList;

@@ -1,26 +1,29 @@
 #include "program/ChannelStore.h"
 
+#include "calibration/procedures/Calibrator.h"
 #include "foundation/FastIni.h"
 #include "traces/RangeView.h"
 
 static const QString Section = QStringLiteral("Channel");
 
-TChannelStore::TChannelStore() = default;
+TChannelStore::TChannelStore(const TCalibrator& calibrator) : FCalibrator(calibrator) {}
 TChannelStore::~TChannelStore() = default;
 
 void TChannelStore::Store(int i, const TRangeView& view, TSaveType type) {
     auto state = std::make_unique<TFastIni>();
     view.SaveChannelState(*state, Section, type);
     FRegisters.at(static_cast<size_t>(i)) = {std::move(state), type};
+    OnChange();
 }
 
 void TChannelStore::Recall(int i, TRangeView& view) const {
     const TRegister& stored = FRegisters.at(static_cast<size_t>(i));
     if (!stored.State) return;
-    view.LoadChannelState(*stored.State, Section, stored.Type, false);
+    view.LoadChannelState(*stored.State, Section, stored.Type, FCalibrator.RetainCalibration());
     view.ApplyRecalledState();
 }
 
 void TChannelStore::ClearAll() {
     FRegisters = {};
+    OnChange();
 }

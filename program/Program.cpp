@@ -15,6 +15,7 @@ TProgram::TProgram(TSettings& settings, TProcedures& procedures)
       Channels(procedures.Channels),
       Procedures(procedures),
       Window(&NoProgramWindow()),
+      ChannelStore(procedures.Calibrator),
       StateFiles(*this),
       ProgramRun(*this) {
     ViewProperties.LoadSettings(settings);

@@ -133,6 +133,7 @@ public:
     void SelectMemoryByIndex(int index);
 
     // Time domain and gate.
+    bool IsTimeDomainAllowed() const noexcept;  // else neither can be switched on
     void SetTransformOn(bool on);
     void SetGatingOn(bool on);
     void SetTransformMode(TResponseType type);
@@ -303,7 +304,6 @@ private:
     TValueRange ShownValues() const;
     void AutoFullScale();
     void ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const;
-    bool IsTimeDomainAllowed() const noexcept;
     void FitTimeWindows();  // into the limits of the sweep
     double AxisUnitsPerSecond() const noexcept;
     double GreatestScaleDiv() const;

@@ -9,6 +9,7 @@
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
+#include "traces/CableBounds.h"
 #include "traces/Channels.h"
 #include "traces/Layouts.h"
 #include "traces/Measurement.h"
@@ -277,15 +278,18 @@ void TRangeView::CableChanged() {
 }
 
 void TRangeView::SetVelocityFactor(double factor) {
-    if (ReplaceLimited(FSettings.VelocityFactor, factor, 0.01, 1.0)) CableChanged();
+    if (ReplaceLimited(FSettings.VelocityFactor, factor, VelocityFactorBounds.Low, VelocityFactorBounds.High))
+        CableChanged();
 }
 
 void TRangeView::SetCableLoss(double decibelPerMetre) {
-    if (ReplaceLimited(FSettings.CableLoss, decibelPerMetre, 0.0, 1000.0)) CableChanged();
+    if (ReplaceLimited(FSettings.CableLoss, decibelPerMetre, CableLossBounds.Low, CableLossBounds.High)) CableChanged();
 }
 
 void TRangeView::SetCableLossFrequency(double frequency) {
-    if (ReplaceLimited(FSettings.CableLossFrequency, frequency, 0.001, 10000.0)) CableChanged();
+    if (ReplaceLimited(FSettings.CableLossFrequency, frequency, CableLossFrequencyBounds.Low,
+                       CableLossFrequencyBounds.High))
+        CableChanged();
 }
 
 void TRangeView::SetEnableCableLoss(bool on) {

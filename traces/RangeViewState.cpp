@@ -4,8 +4,8 @@
 #include "calibration/CalibrationStream.h"
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
-#include "model/SettingKeys.h"
 #include "sweep/ScannerModule.h"
+#include "traces/CableBounds.h"
 #include "traces/Channels.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
@@ -53,9 +53,9 @@ void ForEachSetting(TSettings& s, F visit) {
     visit(QStringLiteral("ActiveSubView"), s.ActiveSubView, def.ActiveSubView, TBounds{0, 7});
     visit(QStringLiteral("SubViewMaximized"), s.SubViewMaximized, def.SubViewMaximized, AnyValue);
     visit(QStringLiteral("Type"), s.CableType, def.CableType, AnyValue);
-    visit(QStringLiteral("VelocityFactor"), s.VelocityFactor, def.VelocityFactor, TBounds{0.01, 1});
-    visit(QStringLiteral("Loss"), s.CableLoss, def.CableLoss, TBounds{0, 1000});
-    visit(QStringLiteral("Frequency"), s.CableLossFrequency, def.CableLossFrequency, TBounds{0.001, 10000});
+    visit(QStringLiteral("VelocityFactor"), s.VelocityFactor, def.VelocityFactor, VelocityFactorBounds);
+    visit(QStringLiteral("Loss"), s.CableLoss, def.CableLoss, CableLossBounds);
+    visit(QStringLiteral("Frequency"), s.CableLossFrequency, def.CableLossFrequency, CableLossFrequencyBounds);
     visit(QStringLiteral("EnableCableLoss"), s.EnableCableLoss, def.EnableCableLoss, AnyValue);
     visit(QStringLiteral("VVMFormat"), s.VVMFormat, def.VVMFormat, TBounds{0, 3});
 }

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <QFileDialog>
 #include <QMenuBar>
 #include <QtTest>
 #include <functional>
@@ -9,70 +8,17 @@
 
 #include "calibration/procedures/Procedures.h"
 #include "controls/DigitalKeyboardFrm.h"
-#include "controls/EmiStringGrid.h"
 #include "controls/VxlButton.h"
-#include "controls/VxlEditButton.h"
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
-#include "tests/ui/Program.h"
+#include "tests/ui/Menus.h"
 
 using namespace Qt::StringLiterals;
 
-namespace {
-
-constexpr int TwoPortModel = 0;
-constexpr int FourPortModel = 7;
-
-struct TMenus : TRunningProgram {
-    explicit TMenus(int modelIndex = TwoPortModel, TServiceBuild serviceMenu = TServiceBuild::None)
-        : TRunningProgram(modelIndex, serviceMenu) {
-        EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
-        Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
-        Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
-        Main.KeyRefresh.AddViewSection(LastStep, [this] { ++Refreshed; });
-    }
-
-    TVxlSpeedButton& Key(const QString& name) { return Keys.Key(name); }
-    void Press(const QString& name) {
-        // A radio key without a name of its own: its bar and its caption.
-        if (const qsizetype dot = name.indexOf(u'/'); dot > 0) {
-            for (TVxlSpeedButton* key : Keys.Bar(name.left(dot)).Keys())
-                if (key->Caption() == name.mid(dot + 1)) return key->Execute();
-            FAIL() << "No key " << name.toStdString();
-        }
-        Key(name).Execute();
-    }
-    // Types the value as a person does; a multiplier letter ends the entry as Enter does.
-    void Enter(const QString& name, const QString& text) {
-        Key(name).Execute();
-        QTest::keyClicks(QApplication::focusWidget(), text);
-        if (!text.back().isLetter()) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
-    }
-    // All keys show what the model holds now.
-    void Refresh() {
-        Refreshed = 0;
-        Main.KeyRefresh.RequestScannerRefresh();
-        Main.KeyRefresh.RequestRangeRefresh();
-        Main.KeyRefresh.RequestViewRefresh();
-        EXPECT_TRUE(WaitUntil([&] { return Refreshed >= 3; }));
-    }
-
-    const TRangeSettings& Range() { return Channels.ActiveRange().Settings(); }
-    const TTraceSettings& Trace() { return Channels.ActiveTrace().Settings(); }
-    TMarkerList& Markers() { return Channels.ActiveMarkerList(); }
-
-    TScannerModule& ScannerModule = Module;
-    TKeyTables& Keys = Window.Keys;
-
-private:
-    static constexpr int LastStep = 1000;
-    int Refreshed = 0;
-};
-
-}  // namespace
-
 TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
     std::set<QString> all, reached;
+    // They only tell something.
+    const std::set<QString> readOnly{u"btFOMStart1"_s, u"btFOMStop1"_s, u"btFOMStart2"_s, u"btFOMStop2"_s};
     for (const int model : {TwoPortModel, 5, FourPortModel}) {
         TMenus program(model, TServiceBuild::Full);
         EXPECT_EQ(program.Keys.Problems(), QStringList());
@@ -83,7 +29,8 @@ TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
             reached.insert(bar.objectName());
             for (const TVxlSpeedButton* key : bar.Keys()) {
                 const auto* const edit = qobject_cast<const TVxlEditButton*>(key);
-                EXPECT_TRUE(key->Link() || key->OnClick || (edit && edit->OnSetValue))
+                EXPECT_TRUE(key->Link() || key->OnClick || (edit && edit->OnSetValue) ||
+                            readOnly.contains(key->objectName()))
                     << key->objectName().toStdString();
                 if (key->Link()) visit(*key->Link());
             }
@@ -99,13 +46,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
     const auto& trace = [&]() -> const TTraceSettings& { return program.Trace(); };
     const auto& meter = [&]() -> const TSensorSettings& { return program.Procedures.PowerMeter.Settings(); };
     program.Markers().AddMarker();
-    struct TCase {
-        QString Key, Typed;
-        std::function<double()> Model;
-        double Value;
-        QString Shown;
-    };
-    const std::vector<TCase> cases{
+    program.CheckEntries({
         {u"btStart"_s, u"100M"_s, [&] { return range().MinFrequency; }, 100, u"100 MHz"_s},
         {u"btStop"_s, u"1.2000005G"_s, [&] { return range().MaxFrequency; }, 1200.0005, u"1.2000005 GHz"_s},
         {u"btCenter"_s, u"500M"_s, [&] { return program.Channels.ActiveRange().GetCenterFrequency(); }, 500,
@@ -132,14 +73,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
          0.005, u"5 ms"_s},
         {u"btFontSize"_s, u"12"_s, [&] { return program.Main.ViewProperties.FontSize(); }, 12, u"12"_s},
         {u"btGpibAddress"_s, u"99"_s, [&] { return meter().GpibAddress; }, 31, u"31"_s},
-    };
-    for (const TCase& test : cases) {
-        SCOPED_TRACE(test.Key.toStdString());
-        program.Enter(test.Key, test.Typed);
-        EXPECT_DOUBLE_EQ(test.Model(), test.Value);
-        program.Refresh();
-        EXPECT_EQ(program.Key(test.Key).SubCaption(), test.Shown);
-    }
+    });
 }
 
 TEST(KeyMenus, KeysWorkTheModel) {
@@ -148,13 +82,7 @@ TEST(KeyMenus, KeysWorkTheModel) {
     const auto trace = [&]() -> TMeasurement& { return program.Channels.ActiveTrace(); };
     const auto marker = [&]() -> TMarker& { return *program.Markers().GetActiveMarker(); };
     trace().SetRefPosition(1);
-    // One after the other: each goes on where the one before has left the model.
-    struct TCase {
-        std::vector<QString> Keys;
-        std::function<double()> Model;
-        double Value;
-    };
-    const std::vector<TCase> cases{
+    program.CheckPresses({
         {{u"btLog"_s}, [&] { return double(program.Range().SweepMode); }, double(TSweepMode::LOG)},
         {{u"btReverseScan"_s}, [&] { return program.Range().ReverseScan; }, 1},
         {{u"bbIFBW/300 Hz"_s}, [&] { return program.Range().CommonIFBW; }, 300},
@@ -199,15 +127,7 @@ TEST(KeyMenus, KeysWorkTheModel) {
         {{u"btKeysight"_s},
          [&] { return double(program.Procedures.PowerMeter.Settings().Type); },
          double(TSensorType::U8481)},
-    };
-    for (const TCase& test : cases) {
-        SCOPED_TRACE(test.Keys.back().toStdString());
-        for (const QString& key : test.Keys) {
-            program.Press(key);
-            program.Refresh();  // enables what is possible next
-        }
-        EXPECT_EQ(test.Model(), test.Value);
-    }
+    });
 }
 
 TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
@@ -434,10 +354,7 @@ TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
     } cells[] = {
         {2, u"20M"_s, u"20 MHz"_s}, {1, u"10M"_s, u"10 MHz"_s}, {3, u"51\r"_s, u"51"_s}, {4, u"-20\r"_s, u"-20 dBm"_s}};
     for (const auto& cell : cells) {
-        grid->SetCurrentCell(cell.Column, 2);
-        grid->setFocus();
-        for (const QChar key : cell.Typed) QTest::keyClicks(QApplication::focusWidget(), key);
-        program.Refresh();
+        program.EnterCell(*grid, cell.Column, 2, cell.Typed);
         EXPECT_EQ(grid->Cells(cell.Column, 2), cell.Shown);
     }
     EXPECT_EQ(program.Range().Segments[1].Points, 51);
@@ -456,13 +373,7 @@ TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
     TMenus program;
     program.Channels.SetChannelLayout(1);
     program.Channels.ActiveRange().InsertSegment(0);
-    QTimer::singleShot(0, &program.Window, [&] {
-        program.Channels.SetActiveChannel(1);  // a remote client, while the user looks for a name
-        auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(dialog);
-        dialog->selectFile(u"two"_s);
-        static_cast<QDialog*>(dialog)->accept();
-    });
+    program.ChooseFile(u"two"_s, [&] { program.Channels.SetActiveChannel(1); });
     program.Press(u"btSegmSave"_s);
     TRange& other = program.Channels.ActiveRange();
     EXPECT_TRUE(other.LoadSegmentFile(DataFolder(u"Segment") + u"two.seg"_s));

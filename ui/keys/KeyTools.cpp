@@ -1,12 +1,17 @@
 #include "ui/keys/KeyTools.h"
 
+#include <QStackedWidget>
+
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "display/AxisLabels.h"
+#include "display/TableFrame.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
+#include "traces/Measurement.h"
+#include "ui/MainModule.h"
 
 namespace {
 
@@ -33,6 +38,41 @@ void HandleChoice(TKeyTables& keys, const QString& name, std::function<void(int 
     keys.HandleClick(name, [choose = std::move(choose)](TVxlSpeedButton* key) {
         choose(key->Tag());
         key->Bar()->Return();
+    });
+}
+
+void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::*on, void (TMeasurement::*set)(bool),
+                    const QString& opener) {
+    const auto trace = [&main]() -> TMeasurement& { return main.Channels.ActiveTrace(); };
+    main.MainFrm.Keys.HandleClick(key + QStringLiteral("Click"),
+                                  [=](auto*) { (trace().*set)(!(trace().Settings().*on)); });
+    main.KeyRefresh.AddViewSection(8, [=, &keys = main.MainFrm.Keys] {
+        const TKeyWriter show(keys);
+        show.OnOff(key, trace().Settings().*on);
+        if (!opener.isEmpty()) show.OnOff(opener, trace().Settings().*on);
+    });
+}
+
+void AddTable(TMainModule& main, const QString& bar, TTableFrame* table, std::function<void()> refresh) {
+    main.MainFrm.Keys.HandleBar(bar + QStringLiteral("Show"), [=, &main, refresh = std::move(refresh)] {
+        refresh();
+        main.MainFrm.ShowTable(*table);
+        table->setFocus();
+    });
+    main.MainFrm.Keys.HandleBar(bar + QStringLiteral("Hide"), [&main] { main.MainFrm.HideTable(); });
+}
+
+TTableFrame* AddTable(TMainModule& main, const QString& bar, const QString& name, const QString& caption,
+                      std::function<TTable()> table) {
+    auto* const frame = new TTableFrame(name, caption, main.ViewProperties, std::move(table), main.MainFrm.Cellar);
+    AddTable(main, bar, frame, [frame] { frame->Refresh(); });
+    return frame;
+}
+
+void HandleTableKey(TKeyTables& keys, TTableFrame* table, const QString& key, std::function<void()> work) {
+    keys.HandleClick(key + QStringLiteral("Click"), [table, work = std::move(work)](auto*) {
+        work();
+        table->setFocus();
     });
 }
 

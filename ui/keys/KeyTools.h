@@ -7,6 +7,10 @@
 #include "controls/KeyTables.h"
 
 struct TMainModule;
+struct TTable;
+struct TTraceSettings;
+class TMeasurement;
+class TTableFrame;
 
 // What the menus share: shorthands for their handlers, and the writing of model values on keys.
 
@@ -16,6 +20,18 @@ void HandleValue(TKeyTables& keys, const QString& key, TKeyTables::TGetHandler g
                  TKeyTables::TStepHandler step = {});
 // A click takes the tag of the key, then the bar goes back to the one before.
 void HandleChoice(TKeyTables& keys, const QString& name, std::function<void(int tag)> choose);
+
+// A key that switches a setting of the active trace. It reads ON or OFF, and so does the key that opens its menu.
+void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::*on, void (TMeasurement::*set)(bool),
+                    const QString& opener = {});
+
+// The table of a menu, which stands below the charts while its bar is in view: handles the bar's "Show" and "Hide".
+// `refresh` brings it up to date before it is shown.
+void AddTable(TMainModule& main, const QString& bar, TTableFrame* table, std::function<void()> refresh);
+TTableFrame* AddTable(TMainModule& main, const QString& bar, const QString& name, const QString& caption,
+                      std::function<TTable()> table);
+// A key that does something to the table. Typing goes on there.
+void HandleTableKey(TKeyTables& keys, TTableFrame* table, const QString& key, std::function<void()> work);
 
 // Brings keys in line with the model. What a key shows already costs nothing.
 class TKeyWriter {
@@ -48,21 +64,29 @@ QString TimeText(double seconds);
 QString PowerText(double dbm);
 
 // The menus, each with its own table and source. They register their handlers and refreshes.
+void AddAnalysisKeys(TMainModule& main);
+void AddCableKeys(TMainModule& main);
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);
 void AddFileKeys(TMainModule& main);
+void AddFixtureKeys(TMainModule& main);
 void AddMarkerKeys(TMainModule& main);
+void AddOffsetKeys(TMainModule& main);
 void AddPluginKeys(TMainModule& main);
 void AddPowerSensorKeys(TMainModule& main);
 void AddPrintKeys(TMainModule& main);
+void AddRegisterKeys(TMainModule& main);
 void AddResponseKeys(TMainModule& main);
 void AddScaleKeys(TMainModule& main);
 void AddSegmentKeys(TMainModule& main);
 void AddServiceKeys(TMainModule& main);
 void AddStimulusKeys(TMainModule& main);
 void AddSystemKeys(TMainModule& main);
+void AddTestKeys(TMainModule& main);
+void AddTimeDomainKeys(TMainModule& main);
 void AddTraceKeys(TMainModule& main);
 void AddTriggerKeys(TMainModule& main);
+void AddVoltmeterKeys(TMainModule& main);
 
 // Takes away the keys that this build does not offer.
 void FitServiceMenu(TMainModule& main);

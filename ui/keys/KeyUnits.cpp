@@ -54,8 +54,13 @@ void FitKeysToModel(TMainModule& main) {
     const TModelFacts& facts = device.Facts();
     if (facts.Ports == 4) {
         keys.Key(u"btMeasMode"_s).SetLink(&keys.Bar(u"bbMeasModeQJ"_s));
-        for (const QString& key : {u"btIFBW1"_s, u"btIFBW2"_s}) keys.Key(key).SetLink(&keys.Bar(u"bbIFBW_QJ"_s));
+        for (const QString& key : {u"btIFBW1"_s, u"btIFBW2"_s, u"btVVMIFBW"_s})
+            keys.Key(key).SetLink(&keys.Bar(u"bbIFBW_QJ"_s));
     }
+    for (const QString& key : {u"btVectorVoltmeter"_s, u"btVoltmeter"_s}) keys.Key(key).SetEnabled(facts.Ports != 4);
+    for (const QString& bar : {u"bbPortZConversion"_s, u"bbDeEmbedding"_s, u"bbEmbedding"_s})
+        for (int i = keys.Bar(bar).Count() - 1; i >= 0; --i)
+            if (keys.Bar(bar).GetButton(i)->Tag() >= facts.Ports) keys.Bar(bar).RemoveButton(i);
     if (!facts.Standby) keys.Bar(u"bbSystem"_s).RemoveLastButton();
     keys.Key(u"btExternal"_s).SetEnabled(facts.TriggerInput);
     keys.Key(u"btSrcEncoder"_s).SetEnabled(facts.EncoderInput);
@@ -89,21 +94,29 @@ void AddKeyUnits(TMainModule& main) {
     keys.HandleUnit(u"TraceStimulus"_s, [&main] { return main.Channels.ActiveTrace().StimulusQuantity(); });
     keys.HandleUnit(u"TraceResponse"_s, [&main] { return main.Channels.ActiveTrace().ResponseQuantity(); });
     keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
+    AddAnalysisKeys(main);
+    AddCableKeys(main);
     AddChannelKeys(main);
     AddDisplayKeys(main);
     AddFileKeys(main);
+    AddFixtureKeys(main);
     AddMarkerKeys(main);
+    AddOffsetKeys(main);
     AddPluginKeys(main);
     AddPowerSensorKeys(main);
     AddPrintKeys(main);
+    AddRegisterKeys(main);
     AddResponseKeys(main);
     AddScaleKeys(main);
     AddSegmentKeys(main);
     AddServiceKeys(main);
     AddStimulusKeys(main);
     AddSystemKeys(main);
+    AddTestKeys(main);
+    AddTimeDomainKeys(main);
     AddTraceKeys(main);
     AddTriggerKeys(main);
+    AddVoltmeterKeys(main);
     keys.Load(*main.MainFrm.SoftKeyBar);
     FitKeysToModel(main);
     FitServiceMenu(main);

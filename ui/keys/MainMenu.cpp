@@ -16,10 +16,10 @@ namespace {
 
 // The first items of groups. The soft keys have no room to set them apart.
 bool BeginsGroup(const TVxlSpeedButton& key) {
-    static const QSet<QString> first{u"btAverEnabled"_s,     u"btSmoothing"_s,     u"btAutoScale"_s,
-                                     u"btElectricalDelay"_s, u"btActiveChannel"_s, u"btDisplayTrace"_s,
-                                     u"btAddTrace"_s,        u"btMemorizeData"_s,  u"btRemoveData"_s,
-                                     u"btActiveMarker"_s,    u"btMarkerSearch"_s,  u"btMarkerProperties"_s};
+    static const QSet<QString> first{
+        u"btAverEnabled"_s,  u"btSmoothing"_s,        u"btAutoScale"_s,    u"btElectricalDelay"_s, u"btActiveChannel"_s,
+        u"btDisplayTrace"_s, u"btAddTrace"_s,         u"btMemorizeData"_s, u"btRemoveData"_s,      u"btActiveMarker"_s,
+        u"btMarkerSearch"_s, u"btMarkerProperties"_s, u"btFixtureSim"_s,   u"btLimitTest"_s};
     return key.Break() == btTop || key.Break() == btBoth || first.contains(key.objectName());
 }
 

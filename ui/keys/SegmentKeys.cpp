@@ -1,5 +1,3 @@
-#include <QStackedWidget>
-
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -14,32 +12,20 @@ using namespace Qt::StringLiterals;
 void AddSegmentKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const auto range = [&main]() -> TRange& { return main.Channels.ActiveRange(); };
-    auto* const table = new TTableFrame(
-        u"SegmentEdit"_s, u"Segment Table"_s, main.ViewProperties, [=] { return SegmentTable(range()); },
-        main.MainFrm.Cellar);
-    // What a key does to the table goes on there.
-    const auto click = [&keys, table](const QString& name, std::function<void()> work) {
-        keys.HandleClick(name, [table, work = std::move(work)](auto*) {
-            work();
-            table->setFocus();
-        });
+    TTableFrame* const table =
+        AddTable(main, u"bbSegmEdit"_s, u"SegmentEdit"_s, u"Segment Table"_s, [=] { return SegmentTable(range()); });
+    const auto handle = [&keys, table](const QString& key, std::function<void()> work) {
+        HandleTableKey(keys, table, key, std::move(work));
     };
-
-    keys.HandleBar(u"bbSegmEditShow"_s, [=, &main] {
-        table->Refresh();
-        main.MainFrm.ShowTable(*table);
-        table->setFocus();
-    });
-    keys.HandleBar(u"bbSegmEditHide"_s, [&main] { main.MainFrm.HideTable(); });
-    click(u"btSegmAddClick"_s, [=] {
+    handle(u"btSegmAdd"_s, [=] {
         const int row = table->SelectedRow();
         if (range().InsertSegment(row)) table->StartRow(row + 1);
     });
-    click(u"btSegmDeleteClick"_s, [=] { range().DeleteSegment(table->SelectedRow()); });
-    click(u"btSegmModeClick"_s, [=] { range().SetSegmentCenterPriority(!range().Settings().SegmentCenterPriority); });
-    click(u"btListIFBWClick"_s, [=] { range().SetSegmentListIFBW(!range().Settings().SegmentListIFBW); });
-    click(u"btListPowerClick"_s, [=] { range().SetSegmentListPower(!range().Settings().SegmentListPower); });
-    click(u"btListDelayClick"_s, [=] { range().SetSegmentListDelay(!range().Settings().SegmentListDelay); });
+    handle(u"btSegmDelete"_s, [=] { range().DeleteSegment(table->SelectedRow()); });
+    handle(u"btSegmMode"_s, [=] { range().SetSegmentCenterPriority(!range().Settings().SegmentCenterPriority); });
+    handle(u"btListIFBW"_s, [=] { range().SetSegmentListIFBW(!range().Settings().SegmentListIFBW); });
+    handle(u"btListPower"_s, [=] { range().SetSegmentListPower(!range().Settings().SegmentListPower); });
+    handle(u"btListDelay"_s, [=] { range().SetSegmentListDelay(!range().Settings().SegmentListDelay); });
 
     // A remote client may choose another channel while the dialog is open.
     const QString filter = u"Segment files (*.seg);;All files (*.*)"_s;

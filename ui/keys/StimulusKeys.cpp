@@ -111,7 +111,8 @@ void AddStimulusKeys(TMainModule& main) {
     HandleChoice(keys, u"btIFBWClick"_s, [=](int tag) { range().SetIFBW(tag); });
     // The bandwidths have their keys in several menus: the way back is the way in.
     for (const auto& [handler, menu] :
-         {std::pair(u"btIFBW1Click"_s, u"bbResponse"_s), std::pair(u"btIFBW2Click"_s, u"bbStimulus"_s)}) {
+         {std::pair(u"btIFBW1Click"_s, u"bbResponse"_s), std::pair(u"btIFBW2Click"_s, u"bbStimulus"_s),
+          std::pair(u"btVVMIFBWClick"_s, u"bbVectorVoltmeter"_s)}) {
         keys.HandleClick(
             handler, [&keys, menu = menu](TVxlSpeedButton* key) { key->Link()->TopButton().SetLink(&keys.Bar(menu)); });
     }
@@ -147,7 +148,6 @@ void AddStimulusKeys(TMainModule& main) {
         const QString bandwidths = keys.Key(u"btIFBW2"_s).Link()->objectName();
         show.Choice(settings.CommonIFBW, {bandwidths});
         const QString bandwidth = keys.Bar(bandwidths).TopButton().SubCaption();
-        show.Text(u"btIFBW1"_s, bandwidth);
-        show.Text(u"btIFBW2"_s, bandwidth);
+        for (const QString& key : {u"btIFBW1"_s, u"btIFBW2"_s, u"btVVMIFBW"_s}) show.Text(key, bandwidth);
     });
 }

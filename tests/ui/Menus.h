@@ -1,0 +1,110 @@
+#pragma once
+
+#include <QFileDialog>
+#include <QtTest>
+#include <functional>
+#include <vector>
+
+#include "controls/EmiStringGrid.h"
+#include "controls/VxlEditButton.h"
+#include "tests/ui/Program.h"
+
+constexpr int TwoPortModel = 0;
+constexpr int FourPortModel = 7;
+
+// The program as a person works it, by its soft keys.
+struct TMenus : TRunningProgram {
+    explicit TMenus(int modelIndex = TwoPortModel, TServiceBuild serviceMenu = TServiceBuild::None)
+        : TRunningProgram(modelIndex, serviceMenu) {
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
+        Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
+        Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
+        Main.KeyRefresh.AddViewSection(LastStep, [this] { ++Refreshed; });
+    }
+
+    TVxlSpeedButton& Key(const QString& name) { return Keys.Key(name); }
+    void Press(const QString& name) {
+        // A radio key without a name of its own: its bar and its caption.
+        if (const qsizetype dot = name.indexOf(u'/'); dot > 0) {
+            for (TVxlSpeedButton* key : Keys.Bar(name.left(dot)).Keys())
+                if (key->Caption() == name.mid(dot + 1)) return key->Execute();
+            FAIL() << "No key " << name.toStdString();
+        }
+        Key(name).Execute();
+    }
+    // Types the value as a person does; a multiplier letter ends the entry as Enter does.
+    void Enter(const QString& name, const QString& text) {
+        Key(name).Execute();
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        if (!text.back().isLetter()) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    // The same in a cell of a table.
+    void EnterCell(TEmiStringGrid& grid, int column, int row, const QString& text) {
+        grid.SetCurrentCell(column, row);
+        grid.setFocus();
+        for (const QChar key : text) QTest::keyClicks(QApplication::focusWidget(), key);
+        Refresh();
+    }
+    // What the user does in the next file dialog. `meanwhile` is the doing of a remote client.
+    void ChooseFile(const QString& name, std::function<void()> meanwhile = {}) {
+        QTimer::singleShot(0, &Window, [=] {
+            if (meanwhile) meanwhile();
+            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->selectFile(name);
+            static_cast<QDialog*>(dialog)->accept();
+        });
+    }
+    // All keys show what the model holds now.
+    void Refresh() {
+        Refreshed = 0;
+        Main.KeyRefresh.RequestScannerRefresh();
+        Main.KeyRefresh.RequestRangeRefresh();
+        Main.KeyRefresh.RequestViewRefresh();
+        EXPECT_TRUE(WaitUntil([&] { return Refreshed >= 3; }));
+    }
+
+    const TRangeSettings& Range() { return Channels.ActiveRange().Settings(); }
+    const TTraceSettings& Trace() { return Channels.ActiveTrace().Settings(); }
+    TMarkerList& Markers() { return Channels.ActiveMarkerList(); }
+
+    TScannerModule& ScannerModule = Module;
+    TKeyTables& Keys = Window.Keys;
+
+    // What is typed reaches the model and shows on the key.
+    struct TEntryCase {
+        QString Key, Typed;
+        std::function<double()> Model;
+        double Value;
+        QString Shown;
+    };
+    void CheckEntries(const std::vector<TEntryCase>& cases) {
+        for (const TEntryCase& test : cases) {
+            SCOPED_TRACE(test.Key.toStdString());
+            Enter(test.Key, test.Typed);
+            EXPECT_DOUBLE_EQ(test.Model(), test.Value);
+            Refresh();
+            EXPECT_EQ(Key(test.Key).SubCaption(), test.Shown);
+        }
+    }
+    // One after the other: each goes on where the one before has left the model.
+    struct TPressCase {
+        std::vector<QString> Keys;
+        std::function<double()> Model;
+        double Value;
+    };
+    void CheckPresses(const std::vector<TPressCase>& cases) {
+        for (const TPressCase& test : cases) {
+            SCOPED_TRACE(test.Keys.back().toStdString());
+            for (const QString& key : test.Keys) {
+                Press(key);
+                Refresh();  // enables what is possible next
+            }
+            EXPECT_EQ(test.Model(), test.Value);
+        }
+    }
+
+private:
+    static constexpr int LastStep = 1000;
+    int Refreshed = 0;
+};
