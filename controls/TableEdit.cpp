@@ -59,15 +59,22 @@ int TTableEdit::SelectedRow() const noexcept {
     return std::max(Grid->Row() - 1, 0);
 }
 
-void TTableEdit::StartRow(int row) {
+void TTableEdit::SelectRow(int row) {
     Refresh();
     Grid->SetCurrentCell(1, row + 1);
+}
+
+void TTableEdit::StartRow(int row) {
+    SelectRow(row);
     FLastCell = {Grid->Col(), Grid->Row()};
 }
 
 void TTableEdit::CellClicked() {
     const QPoint cell(Grid->Col(), Grid->Row());
-    if (std::exchange(FLastCell, cell) == cell) OpenEditor();
+    if (std::exchange(FLastCell, cell) == cell)
+        OpenEditor();
+    else
+        OnSelect();
 }
 
 void TTableEdit::OpenEditor() {

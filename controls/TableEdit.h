@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "foundation/Slot.h"
 #include "foundation/Units.h"
 
 class TEmiStringGrid;
@@ -63,6 +64,9 @@ public:
     int SelectedRow() const noexcept;  // at least 0, also in an empty table
     // Shows the table with a row that is new, ready for its first value.
     void StartRow(int row);
+    void SelectRow(int row);
+
+    TSlot<> OnSelect;  // a person has moved to another cell
 
     TEmiStringGrid* Grid;  // takes the focus
 

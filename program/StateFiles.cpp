@@ -6,6 +6,7 @@
 #include <array>
 #include <functional>
 
+#include "calibration/procedures/Procedures.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/Keywords.h"
@@ -54,7 +55,7 @@ struct TFlag {
 };
 
 // The plain switches of the program.
-std::array<TFlag, 8> Flags(TProgram& program) {
+std::array<TFlag, 9> Flags(TProgram& program) {
     const auto field = [](const QString& key, bool& value, bool preset = false) {
         return TFlag{key, value, [&value](bool on) { value = on; }, preset};
     };
@@ -63,12 +64,15 @@ std::array<TFlag, 8> Flags(TProgram& program) {
     };
     TCorrectionSwitches& switches = program.ScannerModule.Switches;
     TViewProperties& view = program.ViewProperties;
+    TCalibrator& calibrator = program.Procedures.Calibrator;
     return {TFlag{QStringLiteral("DisableFrequencyLabel"), view.Flags().DisableFrequencyLabel,
                   [&view](bool on) { view.SetDisableFrequencyLabel(on); }},
             TFlag{QStringLiteral("FixedGrid"), view.Flags().FixedGrid, [&view](bool on) { view.SetFixedGrid(on); }},
             correction(QStringLiteral("DisableUserCal"), switches.UserCorrectionDisabled),
             correction(QStringLiteral("DisableFactoryCal"), switches.SystemCorrectionDisabled),
             correction(QStringLiteral("DisableUserPowerCal"), switches.UserPowerCorrectionDisabled),
+            TFlag{QStringLiteral("RetainCalibration"), calibrator.RetainCalibration(),
+                  [&calibrator](bool on) { calibrator.SetRetainCalibration(on); }},
             field(QStringLiteral("TouchTraceTransform"), program.TouchstoneOptions.TouchTraceTransform),
             field(QStringLiteral("PrintInverted"), program.PrintOptions.PrintInverted, true),
             field(QStringLiteral("PrintTime"), program.PrintOptions.PrintTime, true)};
@@ -97,6 +101,7 @@ void TStateFiles::WriteState(const QString& name) {
     for (const TFlag& flag : Flags(FProgram)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
     for (const TChoice& choice : Choices(FProgram))
         IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
+    FProgram.Procedures.Calibrator.AutoExtension.SaveSettings(ini, Section);
     FProgram.ScannerModule.Scanner.WriteScannerSettings(ini);
     IniWriteIntegerIfNotDefault(ini, Section, SaveTypeKey, static_cast<int>(FSaveType),
                                 static_cast<int>(TSaveType::Cal));
@@ -131,10 +136,13 @@ bool TStateFiles::ReadState(const QString& name) {
 
 void TStateFiles::Apply(TFastIni& ini) {
     TChannels& channels = FProgram.Channels;
+    // The state that is left decides whether its calibrations go.
+    const bool retain = FProgram.Procedures.Calibrator.RetainCalibration();
     channels.LoadLayout(ini);
     for (const TFlag& flag : Flags(FProgram)) flag.Set(ini.ReadBool(Section, flag.Key, flag.Preset));
     for (const TChoice& choice : Choices(FProgram))
         choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, 0), 0, choice.Last);
+    FProgram.Procedures.Calibrator.AutoExtension.LoadSettings(ini, Section);
     FProgram.ScannerModule.Scanner.ReadScannerSettings(ini);
     FSaveType = static_cast<TSaveType>(std::clamp(ini.ReadInteger(Section, SaveTypeKey, 1), 0, 3));
     FProgram.CalKitsModule.LoadSettings(ini);
@@ -142,7 +150,7 @@ void TStateFiles::Apply(TFastIni& ini) {
     synthesizer.SetReferenceCorrection(ini.ReadFloat(Section, CorrectionKey, 0));
     synthesizer.SetReferenceCorrectionState(ini.ReadBool(Section, CorrectionOnKey, false));
     for (int i = 0; i < MaxChannelCount; ++i)
-        channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, false);
+        channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
     channels.UpdateAllCorrectionStates();
     channels.UpdateAllPowerCorrectionStates();
     OnChange();

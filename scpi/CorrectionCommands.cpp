@@ -1,4 +1,4 @@
-#include "commands/Handlers.h"
+#include "commands/CalibrationHandlers.h"
 #include "foundation/RemoteErrors.h"
 #include "model/CalKits.h"
 #include "program/Program.h"
@@ -32,6 +32,16 @@ void Numbered(TDeviceFunctions& session) {
     (number == 1 ? OfExtension<First> : OfExtension<Second>)(session);
 }
 
+// The name of the method, and the ports that it stands for.
+void AnswerType(TRemoteCall& call) {
+    const TMeasurement& trace = TraceOf(call);
+    const TTraceSettings& settings = trace.Settings();
+    call.WriteAnswerText(QStringLiteral("%1,%2,%3")
+                             .arg(CalMethodName(CorrectionOf(trace)))
+                             .arg(settings.RPort + 1)
+                             .arg(settings.SPort + 1));
+}
+
 constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<SetUserCorrection>},
     {"SENSe#:CORRection:STATe?",
@@ -44,16 +54,20 @@ constexpr TCommandRow Rows[] = {
     {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]?",
      {},
      OfProgram<[](TProgram& program) { return program.CalKitsModule.SystemZ0(); }>},
-    {"SENSe#:CORRection:TYPE#?"},
-    {"SENSe#:CORRection:COEFficient[:DATA]", {Word("ER|ED|ES|ET|EL|EX"), Number, Number, List}},
-    {"SENSe#:CORRection:COEFficient[:DATA]?", {Word("ER|ED|ES|ET|EL|EX"), Number, Number}},
-    {"SENSe#:CORRection:COEFficient:METHod:ERESponse", {Number, Number}},
-    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:OPEN", {Number}},
-    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:SHORt", {Number}},
-    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:THRU", {Number, Number}},
-    {"SENSe#:CORRection:COEFficient:METHod:SOLT1", {Number}},
-    {"SENSe#:CORRection:COEFficient:METHod:SOLT2", {Number, Number}},
-    {"SENSe#:CORRection:COEFficient:SAVE"},
+    {"SENSe#:CORRection:TYPE#?", {}, AnswerType},
+    {"SENSe#:CORRection:COEFficient[:DATA]", {Word("ER|ED|ES|ET|EL|EX"), Number, Number, List}, SetCoefficient},
+    {"SENSe#:CORRection:COEFficient[:DATA]?", {Word("ER|ED|ES|ET|EL|EX"), Number, Number}, GetCoefficient},
+    {"SENSe#:CORRection:COEFficient:METHod:ERESponse",
+     {Number, Number},
+     SelectPathMethod<TCalMethod::EnhancedResponse>},
+    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:OPEN", {Number}, SelectPortMethod<TCalMethod::OpenResponse>},
+    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:SHORt", {Number}, SelectPortMethod<TCalMethod::ShortResponse>},
+    {"SENSe#:CORRection:COEFficient:METHod[:RESPonse]:THRU",
+     {Number, Number},
+     SelectPathMethod<TCalMethod::ThruResponse>},
+    {"SENSe#:CORRection:COEFficient:METHod:SOLT1", {Number}, SelectPortMethod<TCalMethod::FullOnePort>},
+    {"SENSe#:CORRection:COEFficient:METHod:SOLT2", {Number, Number}, CheckChannel},
+    {"SENSe#:CORRection:COEFficient:SAVE", {}, ApplyCoefficients},
     {"SENSe#:CORRection:EXTension:PORT#:FREQuency#",
      {Hertz},
      Numbered<SetIn<&TRange::SetExtFreq1, MHz>, SetIn<&TRange::SetExtFreq2, MHz>>},
@@ -76,21 +90,31 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:EXTension:PORT#:TIME?", {}, OfPort<PortSetting<&TRangeSettings::Extension>>},
     {"SENSe#:CORRection:EXTension[:STATe]", {Boolean}, OfRange<&TRange::SetPortExtensionsEnabled>},
     {"SENSe#:CORRection:EXTension[:STATe]?", {}, OfRange<Setting<&TRangeSettings::PortExtensionsEnabled>>},
-    {"SENSe#:CORRection:EXTension:AUTO:CONFig", {Word("CSPN|AMKR|USPN")}},
-    {"SENSe#:CORRection:EXTension:AUTO:CONFig?"},
-    {"SENSe#:CORRection:EXTension:AUTO:DCOFfset", {Boolean}},
-    {"SENSe#:CORRection:EXTension:AUTO:DCOFfset?"},
-    {"SENSe#:CORRection:EXTension:AUTO:LOSS", {Boolean}},
-    {"SENSe#:CORRection:EXTension:AUTO:LOSS?"},
-    {"SENSe#:CORRection:EXTension:AUTO:MEASure", {Word("SHORt|OPEN")}},
-    {"SENSe#:CORRection:EXTension:AUTO:PORT#", {Boolean}},
-    {"SENSe#:CORRection:EXTension:AUTO:PORT#?"},
-    {"SENSe#:CORRection:EXTension:AUTO:SAVE"},
-    {"SENSe#:CORRection:EXTension:AUTO:RESet"},
-    {"SENSe#:CORRection:EXTension:AUTO:STARt", {Hertz}},
-    {"SENSe#:CORRection:EXTension:AUTO:STARt?"},
-    {"SENSe#:CORRection:EXTension:AUTO:STOP", {Hertz}},
-    {"SENSe#:CORRection:EXTension:AUTO:STOP?"},
+    {"SENSe#:CORRection:EXTension:AUTO:CONFig",
+     {Word("CSPN|AMKR|USPN")},
+     OfAutoExtension<&TAutoPortExtension::SetMethodText>},
+    {"SENSe#:CORRection:EXTension:AUTO:CONFig?", {}, OfAutoExtension<&TAutoPortExtension::MethodText>},
+    {"SENSe#:CORRection:EXTension:AUTO:DCOFfset", {Boolean}, OfAutoExtension<&TAutoPortExtension::SetAdjustMismatch>},
+    {"SENSe#:CORRection:EXTension:AUTO:DCOFfset?", {}, OfAutoExtension<Setting<&TAutoExtSettings::AdjustMismatch>>},
+    {"SENSe#:CORRection:EXTension:AUTO:LOSS", {Boolean}, OfAutoExtension<&TAutoPortExtension::SetIncludeLoss>},
+    {"SENSe#:CORRection:EXTension:AUTO:LOSS?", {}, OfAutoExtension<Setting<&TAutoExtSettings::IncludeLoss>>},
+    {"SENSe#:CORRection:EXTension:AUTO:MEASure", {Word("SHORt|OPEN")}, MeasureExtension},
+    {"SENSe#:CORRection:EXTension:AUTO:PORT#", {Boolean}, SelectExtensionPort},
+    {"SENSe#:CORRection:EXTension:AUTO:PORT#?", {}, IsExtensionPort},
+    {"SENSe#:CORRection:EXTension:AUTO:SAVE", {}, OfAutoExtension<&TAutoPortExtension::Apply>},
+    {"SENSe#:CORRection:EXTension:AUTO:RESet", {}, OfAutoExtension<&TAutoPortExtension::Reset>},
+    {"SENSe#:CORRection:EXTension:AUTO:STARt",
+     {Hertz},
+     OfAutoExtension<[](TAutoPortExtension& extension, double hz) { extension.SetUserStart(hz / MHz); }>},
+    {"SENSe#:CORRection:EXTension:AUTO:STARt?",
+     {},
+     OfAutoExtension<[](TAutoPortExtension& extension) { return extension.Settings().UserStart * MHz; }>},
+    {"SENSe#:CORRection:EXTension:AUTO:STOP",
+     {Hertz},
+     OfAutoExtension<[](TAutoPortExtension& extension, double hz) { extension.SetUserStop(hz / MHz); }>},
+    {"SENSe#:CORRection:EXTension:AUTO:STOP?",
+     {},
+     OfAutoExtension<[](TAutoPortExtension& extension) { return extension.Settings().UserStop * MHz; }>},
     {"SENSe#:CORRection:TRANsform:TIME:FREQuency",
      {Hertz},
      OfChannel<[](TRangeView& view, double hz) { view.SetCableLossFrequency(hz / MHz); }>},

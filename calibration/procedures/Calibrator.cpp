@@ -9,7 +9,8 @@
 #include "traces/Channels.h"
 
 TCalibrator::TCalibrator(TProcedures& procedures)
-    : FProcedures(procedures),
+    : AutoExtension(procedures, *this),
+      FProcedures(procedures),
       FModule(procedures.Channels.ScannerModule),
       FFormerServices(std::exchange(FModule.Scanner.Services, this)) {}
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "calibration/Calibr.h"
+#include "calibration/procedures/PortExtension.h"
 #include "foundation/Event.h"
 #include "instrument/Device.h"
 #include "sweep/SweepServices.h"
@@ -100,6 +101,8 @@ public:
     bool PowerMeterReady() override;
     bool PowerMeterClosing() override;
     QCoro::Task<bool> PowerMeterCalibrationStep(TRange* range, int port) override;
+
+    TAutoPortExtension AutoExtension;
 
 private:
     void CheckOutput() const;

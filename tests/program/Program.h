@@ -24,6 +24,7 @@ struct TFreshStart {
         ProgramFinalizing = false;
         QDir(DataFolder()).removeRecursively();
     }
+    ~TFreshStart() { ProgramFinalizing = false; }  // other tests follow
 };
 
 // The program without a window, which measures with the emulated analyzer.

@@ -9,11 +9,8 @@ namespace {
 // Commands whose part of the program is still to come, by how they begin. Clients get "Execution error" for them.
 constexpr std::string_view Missing[] = {
     "SYSTem:COMMunicate:ECAL",
-    "SENSe#:CORRection:COLLect",
-    "SENSe:CORRection:COLLect",
-    "SENSe#:CORRection:COEFficient",
-    "SENSe#:CORRection:TYPE",
-    "SENSe#:CORRection:EXTension:AUTO",
+    "SENSe#:CORRection:COLLect:ECAL",
+    "SENSe:CORRection:COLLect:ECAL",
 };
 
 TEST(Commands, DoWhatTheySayOrAreListedAsMissing) {

@@ -28,6 +28,7 @@ TEST(KeyMenus, EveryBarIsReachedAndEveryKeyDoesSomething) {
             if (!reached.insert(bar.objectName() + QString::number(model)).second) return;
             reached.insert(bar.objectName());
             for (const TVxlSpeedButton* key : bar.Keys()) {
+                if (qobject_cast<const TVxlTextButton*>(key)) continue;  // takes a name
                 const auto* const edit = qobject_cast<const TVxlEditButton*>(key);
                 EXPECT_TRUE(key->Link() || key->OnClick || (edit && edit->OnSetValue) ||
                             readOnly.contains(key->objectName()))

@@ -28,6 +28,7 @@ void TKeyRefresh::Listen() {
         const TRangeView& view = *channels.ChannelView(i);
         FListeners += view.Range().OnChange.Listen([this] { RequestRangeRefresh(); });
         FListeners += view.OnChange.Listen([this] { RequestViewRefresh(); });
+        FListeners += view.OnCalibrationChange.Listen([this] { RequestViewRefresh(); });
     }
     FListeners += channels.OnLayoutChange.Listen([this] { RequestViewRefresh(); });
     FListeners += channels.OnActiveChange.Listen(all);

@@ -1,5 +1,7 @@
 #include "ui/keys/KeyTools.h"
 
+#include <QApplication>
+#include <QElapsedTimer>
 #include <QStackedWidget>
 
 #include "controls/LangModule.h"
@@ -8,8 +10,11 @@
 #include "controls/VxlSpeedButton.h"
 #include "display/AxisLabels.h"
 #include "display/TableFrame.h"
+#include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Units.h"
+#include "foundation/Waits.h"
+#include "sweep/ScannerModule.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
 
@@ -74,6 +79,26 @@ void HandleTableKey(TKeyTables& keys, TTableFrame* table, const QString& key, st
         work();
         table->setFocus();
     });
+}
+
+static QCoro::Task<> Report(QCoro::Task<bool> measured) {
+    try {
+        co_await measured;
+    } catch (const TAbortError& error) {
+        ReportError(error.Text);
+    }
+}
+
+void HandleMeasurement(TMainModule& main, const QString& name,
+                       std::function<QCoro::Task<bool>(TVxlSpeedButton*)> measure) {
+    main.MainFrm.Keys.HandleClick(
+        name, [&main, measure = std::move(measure), begun = QElapsedTimer()](TVxlSpeedButton* key) mutable {
+            // The second half of a double click does not end what the first one has begun.
+            const bool doubled = begun.isValid() && !begun.hasExpired(QApplication::doubleClickInterval());
+            if (doubled && main.ScannerModule.Wait.IsWaiting()) return;
+            begun.start();
+            StartTask(Report(measure(key)));
+        });
 }
 
 void TKeyWriter::Text(const QString& key, const QString& value) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QString>
 #include <functional>
 #include <initializer_list>
@@ -20,6 +21,12 @@ void HandleValue(TKeyTables& keys, const QString& key, TKeyTables::TGetHandler g
                  TKeyTables::TStepHandler step = {});
 // A click takes the tag of the key, then the bar goes back to the one before.
 void HandleChoice(TKeyTables& keys, const QString& name, std::function<void(int tag)> choose);
+// A click begins to measure something, or ends that while it is under way. Says why when it is not possible.
+void HandleMeasurement(TMainModule& main, const QString& name,
+                       std::function<QCoro::Task<bool>(TVxlSpeedButton* key)> measure);
+// For press= in the tables: what the value of an edit key belongs to. Remote clients may choose another channel, trace
+// or kit while it is entered; it is not meant for that one.
+void HandleOwner(TMainModule& main, const QString& name, std::function<uint64_t()> owner);
 
 // A key that switches a setting of the active trace. It reads ON or OFF, and so does the key that opens its menu.
 void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::*on, void (TMeasurement::*set)(bool),
@@ -66,8 +73,11 @@ QString PowerText(double dbm);
 // The menus, each with its own table and source. They register their handlers and refreshes.
 void AddAnalysisKeys(TMainModule& main);
 void AddCableKeys(TMainModule& main);
+void AddCalibrationKeys(TMainModule& main);
+void AddCalKitKeys(TMainModule& main);
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);
+void AddExtensionKeys(TMainModule& main);
 void AddFileKeys(TMainModule& main);
 void AddFixtureKeys(TMainModule& main);
 void AddMarkerKeys(TMainModule& main);

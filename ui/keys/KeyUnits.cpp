@@ -15,32 +15,14 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// What the value of a key belongs to. Remote clients may choose another channel, trace or marker while it is entered:
-// it is not meant for that one.
-using TOwner = uint64_t (*)(const TChannels& channels);
-struct TOwnerHandler {
-    QString Name;  // in the tables, as press=
-    TOwner Owner;
-};
-const TOwnerHandler OwnerHandlers[] = {
-    {u"btMouseDown"_s, [](const TChannels&) -> uint64_t { return 0; }},
-    {u"btChannelMouseDown"_s,
-     [](const TChannels& channels) { return static_cast<uint64_t>(channels.ActiveViewIndex()); }},
-    {u"btTraceMouseDown"_s, [](const TChannels& channels) { return channels.ActiveTrace().Id(); }},
-    {u"btMarkerMouseDown"_s,
-     [](const TChannels& channels) {
-         const TMarker* const marker = channels.ActiveMarker();
-         return marker ? marker->Id() : 0;
-     }},
-};
-
 // Comes before the editor of the key: true when the value is entered on the keypad instead.
-bool BeginEntry(TMainModule& main, TVxlSpeedButton* key, TOwner owner) {
+bool BeginEntry(TMainModule& main, TVxlSpeedButton* key, const std::function<uint64_t()>& owner) {
     auto* const edit = qobject_cast<TVxlEditButton*>(key);
     if (!edit || !edit->OnGetValue) return false;
     // Nor does a number of megahertz become one of dBm.
-    edit->TargetAlive = [owner, id = owner(main.Channels), &channels = main.Channels, quantity = edit->OnGetQuantity,
-                         present = edit->OnGetQuantity()] { return owner(channels) == id && quantity() == present; };
+    edit->TargetAlive = [owner, id = owner(), quantity = edit->OnGetQuantity, present = edit->OnGetQuantity()] {
+        return owner() == id && quantity() == present;
+    };
     if (!main.ViewProperties.UseDigitalPanel()) return false;
     (new TDigitalKeyboardFrm(&main.MainFrm, edit->Entry()))->Open();
     return true;
@@ -61,6 +43,14 @@ void FitKeysToModel(TMainModule& main) {
     for (const QString& bar : {u"bbPortZConversion"_s, u"bbDeEmbedding"_s, u"bbEmbedding"_s})
         for (int i = keys.Bar(bar).Count() - 1; i >= 0; --i)
             if (keys.Bar(bar).GetButton(i)->Tag() >= facts.Ports) keys.Bar(bar).RemoveButton(i);
+    if (facts.Ports < 4) {
+        for (const QString& bar :
+             {u"bbRespOpen"_s, u"bbRespShort"_s, u"bbRespThru"_s, u"bbF1Cal"_s, u"bbERCal"_s, u"bbAutoPortExtension"_s})
+            keys.Bar(bar).RemoveButton(0);
+        for (int i = 0; i < 2; ++i) keys.Bar(u"bbPortExtensions"_s).RemoveButton(3);
+    } else {
+        keys.Key(u"btExtLossPort"_s).SetLink(&keys.Bar(u"bbExtensionSelectPort"_s));
+    }
     if (!facts.Standby) keys.Bar(u"bbSystem"_s).RemoveLastButton();
     keys.Key(u"btExternal"_s).SetEnabled(facts.TriggerInput);
     keys.Key(u"btSrcEncoder"_s).SetEnabled(facts.EncoderInput);
@@ -83,11 +73,21 @@ void NameLanguageKeys(TMainModule& main) {
 
 }  // namespace
 
+void HandleOwner(TMainModule& main, const QString& name, std::function<uint64_t()> owner) {
+    main.MainFrm.Keys.HandlePress(
+        name, [&main, owner = std::move(owner)](TVxlSpeedButton* key) { return BeginEntry(main, key, owner); });
+}
+
 void AddKeyUnits(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
-    for (const TOwnerHandler& handler : OwnerHandlers)
-        keys.HandlePress(handler.Name,
-                         [&main, owner = handler.Owner](TVxlSpeedButton* key) { return BeginEntry(main, key, owner); });
+    const TChannels& channels = main.Channels;
+    HandleOwner(main, u"btMouseDown"_s, [] { return 0; });
+    HandleOwner(main, u"btChannelMouseDown"_s, [&channels] { return channels.ActiveViewIndex(); });
+    HandleOwner(main, u"btTraceMouseDown"_s, [&channels] { return channels.ActiveTrace().Id(); });
+    HandleOwner(main, u"btMarkerMouseDown"_s, [&channels] {
+        const TMarker* const marker = channels.ActiveMarker();
+        return marker ? marker->Id() : 0;
+    });
     keys.HandleUnit(u"SweepLimit"_s, [&main] {
         return main.Channels.ActiveRange().Settings().SweepMode == TSweepMode::POW ? TQuantity::Dbm : TQuantity::Hertz;
     });
@@ -96,8 +96,11 @@ void AddKeyUnits(TMainModule& main) {
     keys.HandleStep(u"btUnitIncrement"_s, [](double& x, int rate) { x += rate; });
     AddAnalysisKeys(main);
     AddCableKeys(main);
+    AddCalibrationKeys(main);
+    AddCalKitKeys(main);
     AddChannelKeys(main);
     AddDisplayKeys(main);
+    AddExtensionKeys(main);
     AddFileKeys(main);
     AddFixtureKeys(main);
     AddMarkerKeys(main);

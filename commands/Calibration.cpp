@@ -1,0 +1,112 @@
+#include "commands/Calibration.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "calibration/procedures/Procedures.h"
+#include "commands/Select.h"
+#include "foundation/RemoteErrors.h"
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+
+namespace {
+
+// A port as the model counts them; one that does not exist for a number that no analyzer has.
+int PortIndex(uint32_t port) noexcept {
+    return static_cast<int>(std::min<uint32_t>(port, 100)) - 1;
+}
+
+// An odd number at the end is left out.
+TComplexVector Pairs(std::span<const double> numbers, size_t most) {
+    TComplexVector values(std::min(numbers.size() / 2, most));
+    for (size_t i = 0; i < values.size(); ++i) {
+        values[i] = {numbers[2 * i], numbers[2 * i + 1]};
+        if (!std::isfinite(std::abs(values[i]))) throw TAbortError(RemoteErrors::DataOutOfRange);
+    }
+    return values;
+}
+
+void CheckPorts(TErrorTerm term, uint32_t receiver, uint32_t source) {
+    const bool reflection = term == TErrorTerm::ER || term == TErrorTerm::ED || term == TErrorTerm::ES;
+    if (reflection != (receiver == source)) throw TAbortError(RemoteErrors::Parameter);
+}
+
+}  // namespace
+
+TCalibr& TCalibratedPorts::Calibr() const noexcept {
+    return View.Calibr();
+}
+
+TCalibratedPorts CalibratedPort(TRangeView& view, uint32_t port) {
+    const TPortPair pair{PortIndex(port), PortIndex(port)};
+    const std::span measured = view.Channels().ScannerModule.Instrument.Device.Facts().MeasuredPairs;
+    if (std::ranges::find(measured, pair) == measured.end()) throw TAbortError(RemoteErrors::DataOutOfRange);
+    return {view, pair};
+}
+
+TCalibratedPorts CalibratedPath(TRangeView& view, uint32_t receiver, uint32_t source) {
+    const TPortPair pair{PortIndex(receiver), PortIndex(source)};
+    const std::span measured = view.Channels().ScannerModule.Instrument.Device.Facts().MeasuredPairs;
+    if (receiver == source || std::ranges::find(measured, pair) == measured.end())
+        throw TAbortError(RemoteErrors::DataOutOfRange);
+    return {view, pair};
+}
+
+QCoro::Task<> MeasureStandard(TProcedures& procedures, TCalibratedPorts at, TStdSlot slot) {
+    procedures.Calibrator.SetPortPathFromPorts(at.Pair.Receiver, at.Pair.Source);
+    const bool done = co_await procedures.Calibrator.Calibrate(at.View.Index(), slot);
+    if (!done) throw TAbortError(RemoteErrors::Execution);
+}
+
+QCoro::Task<> MeasureExtensionStandard(TAutoPortExtension& extension, TExtStandard standard) {
+    const bool done = co_await extension.Measure(standard);
+    if (!done) throw TAbortError(RemoteErrors::Execution);
+}
+
+void WriteStandard(TCalibratedPorts at, TStdSlot slot, std::span<const double> numbers) {
+    const TComplexVector values = Pairs(numbers, numbers.size());
+    if (!at.Calibr().WriteStandardData(slot, at.Pair.Receiver, at.Pair.Source, values, at.View.Range()))
+        throw TAbortError(RemoteErrors::DataOutOfRange);
+}
+
+void SaveCalibration(TProcedures& procedures, TCalibr& calibr) {
+    const auto [r, s] = calibr.CurrentPair();
+    calibr.ApplyCalibration(calibr.SelectedMethod(), r, s);
+    calibr.SelectMethod(r, s, TCalMethod::None);
+    procedures.Calibrator.OnChange();
+}
+
+void SaveCoefficients(TProcedures& procedures, TCalibr& calibr) {
+    calibr.SaveCoefficients();
+    procedures.Calibrator.OnChange();
+}
+
+void WriteCoefficient(TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source,
+                      std::span<const double> numbers) {
+    CheckPorts(term, receiver, source);
+    const TRange& range = view.Range();
+    view.Calibr().StageCoefficient(term, Pairs(numbers, static_cast<size_t>(range.PointCount())), range);
+}
+
+std::vector<double> Coefficient(const TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source) {
+    CheckPorts(term, receiver, source);
+    const int r = PortIndex(receiver), s = PortIndex(source);
+    if (r < 0 || r >= TPairColumns::Receivers || s < 0 || s >= TPairColumns::Sources)
+        throw TAbortError(RemoteErrors::DataOutOfRange);
+    const TCalRange* const terms = view.Range().UserTerms();
+    if (!terms) return {};
+    std::vector<double> numbers(2 * static_cast<size_t>(terms->Count()));
+    if (const TPairColumns* const columns = ColumnsOf(*terms, term))
+        for (int i = 0; i < terms->Count(); ++i) {
+            const TComplex value = columns->At(r, s, i);
+            numbers[2 * static_cast<size_t>(i)] = value.real();
+            numbers[2 * static_cast<size_t>(i) + 1] = value.imag();
+        }
+    return numbers;
+}
+
+TCalMethod CorrectionOf(const TMeasurement& trace) {
+    const TRangeView& view = trace.View();
+    if (view.Channels().ScannerModule.Switches.UserCorrectionDisabled) return TCalMethod::None;
+    return view.Calibr().AppliedMethod(trace.Settings().RPort, trace.Settings().SPort);
+}

@@ -1,0 +1,278 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/scpi/Cases.h"
+#include "tests/support/SimulatedAnalyzer.h"
+
+using testing::IsEmpty;
+
+// Scripts calibrate an analyzer with all its errors, and find the devices that are connected then.
+
+namespace {
+
+constexpr double Exact = 1e-6;
+
+// Two ports. Nothing comes back from the second one, so that a calibration of one way corrects everything.
+TDut Isolator() {
+    const TDut device = Duts::Random(2, 5);
+    return {2, [device](double f) {
+                TScattering s = device.S(f);
+                s[0][1] = s[1][1] = 0;
+                return s;
+            }};
+}
+
+struct TBench : TFreshStart {
+    explicit TBench(int model, int driver = 1, int receiver = 2)
+        : Analyzer(Server, model),
+          Program(model),
+          Remote(Program.Program, Program.Status),
+          Driver(driver),
+          Receiver(receiver),
+          Port(' ' + std::to_string(driver)),
+          Path(' ' + std::to_string(receiver) + "," + std::to_string(driver)) {
+        Server.Attach(Program.Instrument.Device);
+        Analyzer.SetNoise(false);
+        RunTask(Program.Instrument.SyntZM4800.BuildTables());
+        EXPECT_TRUE(Remote.Start(0));
+        Program.Module.Scanner.Connect();
+        EXPECT_TRUE(WaitUntil([&] { return Program.Module.Scanner.Ready(); }));
+        Client = std::make_unique<TClient>(Remote.Port());
+        Ask("SENS:SWE:POIN 21;:SENS:FREQ:STAR 200MHZ;STOP 1.3GHZ;:SENS:CORR:COLL:CKIT 3;:CALC:PAR:COUN 2");
+        Program.Channels.ActiveTraceList().GetItem(0)->SetMeasMode(TMeasMode::SPorts, driver - 1, driver - 1);
+        Program.Channels.ActiveTraceList().GetItem(1)->SetMeasMode(TMeasMode::SPorts, receiver - 1, driver - 1);
+        EXPECT_EQ(Errors(), "");
+    }
+    ~TBench() { Program.Program.ProgramRun.FinalizeProgram(); }
+
+    // Returns when all of it is done.
+    void Ask(const std::string& message) { EXPECT_EQ(Client->Ask(message + ";*OPC?"), "1") << message; }
+    std::string Errors() {
+        std::string errors;
+        for (std::string error; !(error = Client->Ask("SYST:ERR?")).starts_with("0");) errors += error + " ";
+        return errors;
+    }
+
+    // Connects one standard after the other, named by their first letters, and measures each.
+    void Measure(const std::string& standards) {
+        const auto measure = [this](const TDut& standard, const std::string& command) {
+            Analyzer.Connect(standard, Driver);
+            Ask(":SENS:CORR:COLL:" + command);
+        };
+        for (const char standard : standards) {
+            Analyzer.Disconnect(Receiver);
+            if (standard == 's') measure(Duts::KitShort(), "SHOR" + Port);
+            if (standard == 'o') measure(Duts::KitOpen(), "OPEN" + Port);
+            if (standard == 'l') measure(Duts::Load(), "LOAD" + Port);
+            if (standard == 't') {
+                Analyzer.Connect(Duts::Thru(), Driver, Receiver);
+                Ask("SENS:CORR:COLL:THRU" + Path);
+            }
+            if (standard == 'i') {
+                Analyzer.Connect(Duts::Load(), Receiver);
+                measure(Duts::Load(), "ISOL" + Path);
+            }
+        }
+    }
+    // The whole of it, and then the device.
+    void Calibrate(const std::string& method, const std::string& standards, const TDut& device) {
+        Ask("SENS:CORR:COLL:METH:" + method);
+        Measure(standards);
+        Ask("SENS:CORR:COLL:SAVE");
+        Analyzer.Connect(device, Driver, Receiver);
+    }
+
+    // The greatest difference between what is measured from the driver and what is wanted.
+    double Difference(int to, const std::function<TComplex(double f)>& wanted) {
+        EXPECT_TRUE(RunTask(Program.Module.Wait.Wait({}, true)));
+        const TFPoints& points = Program.Range.Points();
+        double difference = 0;
+        for (int i = 0; i < points.Count(); ++i) {
+            const double f = points.Frequency[static_cast<size_t>(i)];
+            difference = std::max(difference, std::abs(points.Result.At(to - 1, Driver - 1, i) - wanted(f)));
+        }
+        return difference;
+    }
+    // Reflection and transmission of the device that is connected.
+    double Difference() {
+        const auto of = [this](int to) {
+            return Difference(to, [this, to](double f) { return Analyzer.S(to, Driver, f); });
+        };
+        return std::max(of(Driver), of(Receiver));
+    }
+
+    TFakeUsbServer Server{-1};
+    TSimulatedAnalyzer Analyzer;
+    TRemoteProgram Program;
+    TDeviceFramework Remote;
+    std::unique_ptr<TClient> Client;
+    const int Driver, Receiver;
+    const std::string Port, Path;  // for commands
+};
+
+}  // namespace
+
+TEST(Calibration, EveryMethodFindsAKnownDevice) {
+    for (const auto& [model, driver, receiver] : {std::tuple(6, 1, 2), {3, 1, 2}}) {
+        SCOPED_TRACE(std::to_string(model) + " from port " + std::to_string(driver));
+        TBench bench(model, driver, receiver);
+        bench.Ask("SYST:CORR OFF");
+        const auto terms = [&, r = receiver, s = driver](double f) { return bench.Analyzer.ErrorTerms(r, s, f); };
+        const auto reflected = [&](double f, TComplex g) {
+            const TErrorTerms e = terms(f);
+            return e.Directivity + e.ReflectionTracking * g / (1.0 - e.SourceMatch * g);
+        };
+
+        // The device is compared with one standard: what else is wrong with the test set stays.
+        const TDut device = Isolator();
+        const auto one = [&](double f) { return device.S(f)[0][0]; };
+        const auto open = [](double f) { return Duts::KitOpen().S(f)[0][0]; };
+        const auto shorted = [](double f) { return Duts::KitShort().S(f)[0][0]; };
+        bench.Calibrate("OPEN" + bench.Port, "o", device);
+        EXPECT_LT(
+            bench.Difference(driver, [&](double f) { return reflected(f, one(f)) / reflected(f, open(f)) * open(f); }),
+            Exact);
+        const std::string ports = bench.Port.substr(1) + "," + bench.Port.substr(1), path = bench.Path.substr(1);
+        EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE1?"), "RESPO," + ports);
+
+        // With a load the directivity goes.
+        bench.Calibrate("SHOR" + bench.Port, "sl", device);
+        const auto overShort = [&](double f) {
+            const TComplex load = reflected(f, 0);
+            return (reflected(f, one(f)) - load) / (reflected(f, shorted(f)) - load) * shorted(f);
+        };
+        EXPECT_LT(bench.Difference(driver, overShort), Exact);
+
+        bench.Calibrate("THRU" + bench.Path, "ti", device);
+        const auto overThru = [&](double f) {
+            const TErrorTerms e = terms(f);
+            return device.S(f)[1][0] * (1.0 - e.SourceMatch * e.LoadMatch) / (1.0 - e.SourceMatch * one(f));
+        };
+        EXPECT_LT(bench.Difference(receiver, overThru), Exact);
+        EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE1?;TYPE2?"), "RESPS," + ports);
+        EXPECT_EQ(bench.Client->Line(), "RESPT," + path);
+
+        bench.Calibrate("SOLT1" + bench.Port, "sol", device);
+        EXPECT_LT(bench.Difference(driver, one), Exact);
+
+        bench.Calibrate("ERES" + bench.Path, "solti", device);
+        EXPECT_LT(bench.Difference(), Exact);
+        EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE2?;COLL:METH:TYPE?"), "1PATH," + path);
+        EXPECT_EQ(bench.Client->Line(), "NONE");
+        EXPECT_EQ(bench.Errors(), "");
+        EXPECT_THAT(bench.Analyzer.TakeComplaints(), IsEmpty());
+    }
+}
+
+TEST(Calibration, HoldsWhereverItIsUsed) {
+    TBench bench(3);
+    bench.Ask("SENS:SWE:POIN 401");
+    bench.Calibrate("ERES 2,1", "solti", Isolator());
+    EXPECT_LT(bench.Difference(), Exact);  // over the calibration of the factory
+    bench.Ask("SOUR:POW -20");
+    EXPECT_LT(bench.Difference(), Exact);
+    bench.Ask("MMEM:STOR:STYP CDST;:MMEM:STOR 'Calibrated';:SYST:PRES");
+    EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE1?"), "NONE,1,1");
+    bench.Ask("MMEM:LOAD 'Calibrated'");
+    EXPECT_LT(bench.Difference(), Exact);
+    bench.Ask("SENS:FREQ:STAR 201.2MHZ;STOP 903.1MHZ;:SENS:SWE:POIN 77");
+    EXPECT_EQ(bench.Program.View.CorrectionState(), TCorrectionState::Inside);
+    EXPECT_LT(bench.Difference(), 1e-4);
+    EXPECT_EQ(bench.Errors(), "");
+}
+
+TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
+    TBench bench(3);
+    bench.Calibrate("SOLT1 1", "sol", Isolator());
+    const auto calibration = bench.Program.View.Calibr().CalRange();
+    ASSERT_TRUE(calibration);
+    const auto measuring = [&] { return bench.Program.Module.Wait.IsWaiting(); };
+
+    // Another client's standard ends the one that is being measured.
+    TClient other(bench.Remote.Port());
+    bench.Analyzer.SetPointTime(std::chrono::milliseconds(20));
+    bench.Client->Send("SENS:CORR:COLL:SHOR 1;*OPC?\n");
+    ASSERT_TRUE(WaitUntil(measuring));
+    EXPECT_EQ(other.Ask("SENS:CORR:COLL:OPEN 1;:SYST:ERR?").substr(0, 4), "-200");
+    EXPECT_EQ(bench.Client->Line(), "1");
+    EXPECT_EQ(bench.Errors().substr(0, 4), "-200");
+
+    // The kit is another one when the standards are evaluated.
+    bench.Client->Send("SENS:CORR:COLL:SHOR 1;*OPC?\n");
+    ASSERT_TRUE(WaitUntil(measuring));
+    EXPECT_EQ(other.Ask("SENS:CORR:COLL:CKIT 5;CKIT:RES;:SENS:CORR:COLL:CKIT?"), "5");
+    EXPECT_EQ(bench.Client->Line(), "1");
+    EXPECT_EQ(bench.Errors(), "");
+
+    // Frequency converters: a standard has no phase.
+    bench.Client->Send("SENS:OFFS ON;:SENS:CORR:COLL:OPEN 1;*OPC?\n");
+    EXPECT_EQ(bench.Client->Line(), "1");
+    EXPECT_EQ(bench.Errors().substr(0, 4), "-200");
+    EXPECT_FALSE(bench.Program.View.Calibr().StandardDone(TStdSlot::Open, 0, 0));
+    EXPECT_EQ(bench.Program.View.Calibr().CalRange(), calibration);
+}
+
+TEST(PortExtension, FindsWhatLiesBetweenThePortAndTheDevice) {
+    TBench bench(3);
+    bench.Calibrate("SOLT1 1", "sol", Isolator());
+    const TDut line = Duts::Line(300, 0.5), device = Duts::Random(1, 4);
+    const auto measure = [&](const char* standard, const TDut& dut) {
+        bench.Analyzer.Connect(Duts::Chain(line, dut), 1);
+        bench.Ask(std::string("SENS:CORR:EXT:AUTO:MEAS ") + standard);
+    };
+
+    struct TMethod {
+        const char* Settings;
+        bool Open, Short;
+        double Tolerance;  // a marker tells the loss at one frequency only
+    };
+    for (const TMethod& method : {TMethod{"CONF CSPN", true, false, 1e-5}, TMethod{"CONF CSPN", false, true, 1e-5},
+                                  TMethod{"CONF CSPN", true, true, 1e-5}, TMethod{"CONF USPN", true, false, 1e-5},
+                                  TMethod{"CONF USPN;STAR 1190MHZ;STOP 310MHZ", true, false, 1e-5},
+                                  TMethod{"CONF AMKR", true, false, 0.06}, TMethod{"CONF AMKR", false, true, 0.06}}) {
+        SCOPED_TRACE(method.Settings);
+        bench.Ask(std::string("SENS:CORR:EXT:AUTO:LOSS ON;") + method.Settings);
+        if (method.Open) measure("OPEN", Duts::Open());
+        if (method.Short) measure("SHOR", Duts::Short());
+        bench.Ask("SENS:CORR:EXT:AUTO:SAVE");
+        EXPECT_NEAR(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")), 300e-12, 1e-15);
+        bench.Analyzer.Connect(Duts::Chain(line, device), 1);
+        EXPECT_LT(bench.Difference(1, [&](double f) { return device.S(f)[0][0]; }), method.Tolerance);
+        EXPECT_EQ(bench.Errors(), "");
+    }
+
+    // Nothing that was measured is left.
+    bench.Ask("SENS:CORR:EXT:PORT1:TIME 0;:SENS:CORR:EXT:AUTO:SAVE");
+    EXPECT_EQ(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")), 0);
+}
+
+TEST(Calibration, TakesOnlyPortsThatTheAnalyzerHas) {
+    for (const auto& [model, good, bad] :
+         {std::tuple(0, std::vector{"SOLT1 1", "THRU 2,1"}, std::vector{"SOLT1 2", "OPEN 0", "ERES 1,2", "THRU 1,1"}),
+          std::tuple(7, std::vector{"SOLT1 2", "THRU 4,2"}, std::vector{"SOLT1 3", "THRU 2,1", "ERES 4,3"})}) {
+        TRemoteProgram program(model);
+        for (const char* const ports : good)
+            CheckAnswers(program, {("SENS:CORR:COLL:METH:" + std::string(ports)).c_str(), {}});
+        for (const char* const ports : bad)
+            CheckAnswers(program, {("SENS:CORR:COLL:METH:" + std::string(ports)).c_str(), {}, "-222"});
+    }
+}
+
+TEST(Calibration, ComesFromClientsToo) {
+    const char* const staged = "SENS:SWE:POIN 2;:SENS:CORR:COEF:METH:SOLT1 1;:SENS:CORR:COEF ER,1,1,0.5,0,0.25,0.1;";
+    CheckMeasured({
+        {"SENS:SWE:POIN 2;:SENS:CORR:COLL:DATA:OPEN 1,0.5,0,0.25,0.1,3;OPEN? 1;LOAD? 1", {"0.5,0,0.25,0.1"}, "403"},
+        {"SENS:SWE:POIN 2;:SENS:CORR:COLL:DATA:THRU:MATC 2,1,1,2,3,4;MATC? 2,1", {"1,2,3,4"}},
+        {"SENS:SWE:POIN 2;:SENS:CORR:COLL:DATA:OPEN 1,1,2,3,4,5,6", {}, "-222"},
+        {"SENS:SWE:POIN 2;:SENS:CORR:COLL:DATA:ISOL 1,2,1,2,3,4", {}, "-222"},
+        {(std::string(staged) + "COEF ED,1,1,0,0,0,0;COEF ES,1,1,0,0,0,0;COEF:SAVE;:SENS:CORR:TYPE1?;COEF? ER,1,1;"
+                                "COEF? EL,2,1;COEF? ER,3,3")
+             .c_str(),
+         {"SOLT1,1,1", "0.5,0,0.25,0.1", "0,0,0,0"},
+         "-222"},
+        {(std::string(staged) + "COEF:SAVE;:SENS:CORR:TYPE1?;COEF:METH:TYPE?").c_str(), {"NONE,1,1"}, "-110"},
+        {"SENS:CORR:COEF ER,1,2,1,2", {}, "-220"},
+        {"SENS:CORR:COEF? ET,1,1", {}, "-220"},
+        {"SENS:CORR:COLL:METH:ERES 2,1;TYPE?;SOLT2 1,2;TYPE?", {"1PATH", "1PATH"}},
+    });
+}

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include "controls/VxlButtonBar.h"
+#include "display/GraphParts.h"
+#include "model/CalKits.h"
+#include "tests/ui/Menus.h"
+
+using namespace Qt::StringLiterals;
+
+// A person connects one standard after the other and presses its key.
+
+TEST(CalibrationKeys, GuideThroughACalibration) {
+    for (const int model : {TwoPortModel, FourPortModel}) {
+        SCOPED_TRACE(model);
+        TMenus program(model);
+        TCalibr& calibr = program.Channels.ActiveChannelView().Calibr();
+        const auto measure = [&](const QString& key) {
+            program.Press(key);
+            program.Press(key);  // the second half of a double click
+            EXPECT_TRUE(WaitUntil([&] { return program.Key(key).Checked(); })) << key.toStdString();
+        };
+        const int s = model == FourPortModel ? 1 : 0, r = model == FourPortModel ? 3 : 1;
+        if (model == FourPortModel) {
+            program.Press(u"bbERSelectPorts/2->4 S22,S42"_s);
+            program.Refresh();
+            EXPECT_TRUE(program.Key(u"btSelectPort2"_s).Checked());
+            EXPECT_TRUE(program.Keys.Bar(u"bbERCal"_s).IsTopmost());
+        }
+
+        for (const QString& key : {u"btRespOpen2"_s, u"btRespShort2"_s, u"btRespLoad1"_s}) {
+            EXPECT_FALSE(program.Key(u"btRespF1Apply"_s).isEnabled());
+            measure(key);
+        }
+        EXPECT_TRUE(program.Key(u"btRespOpen3"_s).Checked()) << "it serves every method";
+        EXPECT_FALSE(program.Key(u"btRespERApply"_s).isEnabled());
+        program.Press(u"btRespF1Apply"_s);
+        EXPECT_EQ(calibr.AppliedMethod(s, s), TCalMethod::FullOnePort);
+        program.Refresh();
+        EXPECT_FALSE(program.Key(u"btRespOpen2"_s).Checked() || program.Key(u"btRespF1Apply"_s).isEnabled());
+
+        // What is cancelled leaves the calibration alone.
+        const auto calibration = calibr.CalRange();
+        measure(u"btRespThru1"_s);
+        program.Press(u"btRespThru1Cancel"_s);
+        program.Refresh();
+        EXPECT_FALSE(program.Key(u"btRespThru1"_s).Checked() || program.Key(u"btRespThru1Cancel"_s).isEnabled());
+        EXPECT_EQ(calibr.CalRange(), calibration);
+
+        for (const QString& key : {u"btRespOpen3"_s, u"btRespShort3"_s, u"btRespLoad2"_s, u"btRespThru2"_s})
+            measure(key);
+        program.Press(u"btRespERApply"_s);
+        EXPECT_EQ(calibr.AppliedMethod(r, s), TCalMethod::EnhancedResponse);
+        TMeasurement& trace = *program.Channels.ActiveTraceList().GetItem(0);
+        trace.SetMeasMode(model == FourPortModel ? TMeasMode::SPorts : TMeasMode::S21, r, s);
+        EXPECT_TRUE(TitleLine(trace).contains(u" OP "_s));
+        program.Press(u"btUserCorrection"_s);
+        EXPECT_FALSE(TitleLine(trace).contains(u" OP "_s));
+        EXPECT_EQ(program.Key(u"btUserCorrection"_s).SubCaption(), u"OFF"_s);
+    }
+}
+
+TEST(CalibrationKeys, TypedValuesReachTheKitAndThePortExtension) {
+    TMenus program;
+    TCalKitsModule& module = program.Program.CalKitsModule;
+    const auto standard = [&]() -> const TCalStdValues& {
+        const TCalKit& kit = module.Kits.ActiveKit();
+        return kit.Standard(kit.SelectedStandard())->Value();
+    };
+    const auto range = [&]() -> TRange& { return program.Channels.ActiveRange(); };
+    TAutoPortExtension& automatic = program.Program.Procedures.Calibrator.AutoExtension;
+    program.Press(u"bbStdType/Open"_s);
+    automatic.SetMethod(TAutoExtMethod::UserSpan);
+    program.Refresh();
+    program.CheckEntries({
+        {u"btSystemZ0"_s, u"75"_s, [&] { return module.SystemZ0(); }, 75, u"75 Ohm"_s},
+        {u"btStdC0"_s, u"2.5"_s, [&] { return standard().C0; }, 2.5e-15, u"2.5"_s},
+        {u"btOffsetDelay"_s, u"10"_s, [&] { return standard().OffsetDelay; }, 1e-11, u"10 ps"_s},
+        {u"btOffsetLoss"_s, u"2.1"_s, [&] { return standard().OffsetLoss; }, 2.1e9, u"2.1 GOhm/s"_s},
+        {u"btMaxFrequency"_s, u"3G"_s, [&] { return standard().Fmax; }, 3e9, u"3 GHz"_s},
+        {u"btExtensionPort2"_s, u"150p"_s, [&] { return range().GetPortExtension(1); }, 150e-12, u"150 ps"_s},
+        {u"btExtLoss1"_s, u"0.5"_s, [&] { return range().GetExtLoss1(); }, 0.5, u"0.5 dB"_s},
+        {u"btExtFreq1"_s, u"1G"_s, [&] { return range().GetExtFreq1(); }, 1000, u"1 GHz"_s},
+        {u"btAutoExtFrequency2"_s, u"800M"_s, [&] { return automatic.Settings().UserStop; }, 800, u"800 MHz"_s},
+    });
+}
+
+TEST(CalibrationKeys, KitKeysAreAboutTheRowOfTheList) {
+    TMenus program;
+    TCalKits& kits = program.Program.CalKitsModule.Kits;
+    constexpr int user = BuiltInKitCount + 1;
+    kits.Kit(user)->SetLabel(u"Mine"_s);
+    program.Press(u"btCalKit"_s);
+    auto* const list = program.Window.findChild<TEmiStringGrid*>(u"CalKitListGrid"_s);
+    ASSERT_TRUE(list && list->isVisible());
+    EXPECT_EQ(list->Row(), kits.ActiveIndex() + 1);
+
+    while (list->Row() <= user) QTest::keyClick(list, Qt::Key_Down);
+    EXPECT_EQ(program.Key(u"btRestoreKit"_s).Caption(), u"Erase Cal Kit"_s);
+    program.Press(u"btCalKitSelect"_s);
+    EXPECT_EQ(kits.ActiveIndex(), user);
+    program.Press(u"btRestoreKit"_s);
+    EXPECT_EQ(kits.ActiveIndex(), 0);
+    EXPECT_EQ(kits.Kit(user)->Label(), QString());
+    EXPECT_EQ(list->Row(), 1) << "the kit that is used now";
+
+    // A remote client chooses another one.
+    kits.SelectKit(5);
+    EXPECT_EQ(list->Row(), 6);
+    EXPECT_EQ(program.Key(u"btCalKit"_s).SubCaption(), kits.Kit(5)->Label());
+}

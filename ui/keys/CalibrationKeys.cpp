@@ -1,0 +1,100 @@
+#include <algorithm>
+#include <vector>
+
+#include "calibration/procedures/Procedures.h"
+#include "controls/LangModule.h"
+#include "controls/VxlButton.h"
+#include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "foundation/TextConversions.h"
+#include "model/CalKits.h"
+#include "sweep/ScannerModule.h"
+#include "ui/MainModule.h"
+#include "ui/keys/KeyTools.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// The bars that lead through a calibration. Their keys have the standards as tags.
+struct TGuide {
+    QString Bar;
+    QString Apply, Cancel;
+    std::vector<TStdSlot> Needed;
+};
+const std::vector<TGuide>& Guides() {
+    using enum TStdSlot;
+    static const std::vector<TGuide> guides{
+        {u"bbRespOpen"_s, u"btRespOpen1Apply"_s, u"btRespOpen1Cancel"_s, {Open}},
+        {u"bbRespShort"_s, u"btRespShort1Apply"_s, u"btRespShort1Cancel"_s, {Short}},
+        {u"bbRespThru"_s, u"btRespThru1Apply"_s, u"btRespThru1Cancel"_s, {Thru}},
+        {u"bbF1Cal"_s, u"btRespF1Apply"_s, u"btRespF1Cancel"_s, {Open, Short, Load}},
+        {u"bbERCal"_s, u"btRespERApply"_s, u"btRespERCancel"_s, {Open, Short, Load, Thru}},
+    };
+    return guides;
+}
+
+}  // namespace
+
+void AddCalibrationKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TCalibrator& calibrator = main.Program.Procedures.Calibrator;
+    TCorrectionSwitches& switches = main.ScannerModule.Switches;
+    TCalKitsModule& kits = main.Program.CalKitsModule;
+    const auto calibr = [&main]() -> TCalibr& { return main.Channels.ActiveChannelView().Calibr(); };
+
+    keys.HandleClick(u"btUserCorrectionClick"_s,
+                     [&switches](auto*) { switches.UserCorrectionDisabled.Set(!switches.UserCorrectionDisabled); });
+    HandleValue(
+        keys, u"btSystemZ0"_s, [&kits] { return kits.SystemZ0(); }, [&kits](double ohm) { kits.SetSystemZ0(ohm); });
+
+    HandleMeasurement(main, u"btStandardClick"_s, [&main, &calibrator](TVxlSpeedButton* key) {
+        return calibrator.Calibrate(main.Channels.ActiveViewIndex(), static_cast<TStdSlot>(key->Tag()));
+    });
+    keys.HandleClick(u"btCalApplyClick"_s, [=, &calibrator](TVxlSpeedButton* key) {
+        const auto [r, s] = calibrator.SelectedPortPath();
+        calibr().ApplyCalibration(static_cast<TCalMethod>(key->Tag()), r, s);
+    });
+    keys.HandleClick(u"btCalCancelClick"_s, [=, &calibrator](auto*) {
+        const auto [r, s] = calibrator.SelectedPortPath();
+        calibr().ClearStandardMarks(r, s);
+    });
+    keys.HandleClick(u"btSelectPortClick"_s,
+                     [](TVxlSpeedButton* key) { key->Link()->TopButton().SetLink(key->Bar()); });
+    HandleChoice(keys, u"btSelectPortsClick"_s, [&calibrator](int path) { calibrator.SetPortSelection(path); });
+
+    main.KeyRefresh.AddViewSection(20, [=, &calibrator, &keys] {
+        const TKeyWriter show(keys);
+        const auto [r, s] = calibrator.SelectedPortPath();
+        const auto isDone = [calibr = &calibr(), r = r, s = s](TStdSlot slot) {
+            const bool path = slot == TStdSlot::Thru || slot == TStdSlot::Isolation;
+            return calibr->StandardDone(slot, path ? r : s, s);
+        };
+        for (const TGuide& guide : Guides()) {
+            bool any = false;
+            const TVxlSpeedButton& apply = keys.Key(guide.Apply);
+            for (TVxlSpeedButton* key : keys.Bar(guide.Bar).Keys()) {
+                if (key == &apply || key->Tag() == TVxlSpeedButton::NoTag) continue;
+                const bool done = isDone(static_cast<TStdSlot>(key->Tag()));
+                key->SetChecked(done);
+                any |= done;
+            }
+            show.Enable(guide.Apply, std::ranges::all_of(guide.Needed, isDone));
+            show.Enable(guide.Cancel, any);
+        }
+        show.Choice(calibrator.PortSelectionGroup(), {u"bbSelectPort"_s});
+        for (const QString& bar : {u"bbThruSelectPorts"_s, u"bbERSelectPorts"_s})
+            show.Choice(calibrator.PortSelection(), {bar});
+    });
+    main.KeyRefresh.Follow([&main] { main.KeyRefresh.RequestViewRefresh(); }, calibrator.OnChange);
+    main.KeyRefresh.Follow(
+        [&switches, &keys] { TKeyWriter(keys).OnOff(u"btUserCorrection"_s, !switches.UserCorrectionDisabled); },
+        switches.UserCorrectionDisabled.OnChange);
+    main.KeyRefresh.Follow(
+        [&kits, &keys] {
+            for (const TGuide& guide : Guides())
+                keys.Bar(guide.Bar).TopButton().SetSubCaption(kits.Kits.ActiveKit().Label());
+            TKeyWriter(keys).Text(u"btSystemZ0"_s, FormatPlain(kits.SystemZ0(), 3) + u' ' + Labels().Ohm);
+        },
+        kits.OnChange);
+}
