@@ -19,8 +19,8 @@ bool TAutomationCall::HasLeft() const {
     return Caller->HasLeft || ProgramFinalizing;
 }
 
-void TAutomationCall::MoveNumberToName() {
-    FNumbers.push_back(ParamInteger());
+void TAutomationCall::MoveNumberToName(int least, int most) {
+    FNumbers.push_back(std::clamp(ParamInteger(), least, most));
     FArguments.erase(FArguments.begin());
 }
 
@@ -28,6 +28,15 @@ void TAutomationCall::PartPorts() {
     const std::vector<double> ports = ParamNumberList();
     if (ports.size() != 2) throw TAbortError(RemoteErrors::Parameter);
     FArguments = {ToInt(ports[0]), ToInt(ports[1])};
+}
+
+bool TAutomationCall::NumberWord(std::span<const QStringView> words) {
+    const QString text = ParamText();
+    const auto isWord = [&text](QStringView word) { return word.compare(text, Qt::CaseInsensitive) == 0; };
+    const auto word = std::ranges::find_if(words, isWord);
+    if (word == words.end()) return false;
+    FArguments.front() = static_cast<int>(word - words.begin());
+    return true;
 }
 
 uint32_t TAutomationCall::ParamUnsigned(int i) const {

@@ -2,8 +2,10 @@
 
 #include <QStringList>
 #include <QVariant>
+#include <limits>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "automation/Values.h"
@@ -54,10 +56,12 @@ public:
     void Await(QCoro::Task<> task) override { Lasting = std::move(task); }
 
     // Commands have numbers in their names, and ports one by one, where members have arguments. The first argument
-    // becomes the last number of the name; or an array of two numbers becomes two arguments, and throws TAbortError 220
-    // when it is no such thing.
-    void MoveNumberToName();
+    // becomes the last number of the name, and is kept between two limits; or an array of two numbers becomes two
+    // arguments, and throws TAbortError 220 when it is no such thing.
+    void MoveNumberToName(int least = std::numeric_limits<int>::min(), int most = std::numeric_limits<int>::max());
     void PartPorts();
+    // A whole word in any letter case, which the first argument is, becomes its number. False for another one.
+    bool NumberWord(std::span<const QStringView> words);
 
 private:
     template <class T>

@@ -25,6 +25,15 @@ template <bool (TMeasurement::*Load)(const QString&)>
 constexpr auto LoadIntoTrace =
     OfProgram<[](TProgram& program, const QString& name) { (program.Channels.ActiveTrace().*Load)(name); }>;
 
+// The same goes for a channel and a file that have no calibration.
+template <auto F>
+constexpr auto OfCalibration = OfProgram<[](TProgram& program, const QString& name) {
+    try {
+        F(program.Channels.ActiveChannelView(), name);
+    } catch (const TAbortError&) {
+    }
+}>;
+
 template <TFileKind Kind>
 constexpr auto Store =
     OfProgram<[](TProgram& program, const QString& name) { StoreTable(program.Channels, Kind, name); }>;
@@ -84,6 +93,7 @@ constexpr TMemberRow Rows[] = {
      [](TRemoteCall& call) {
          KitsOf(call).Kits.ImportKit(KitSlot(KitsOf(call), call.ParamInteger(0)), call.ParamText(1));
      }},
+    {"MMEMory.LOAD.CALibration", OfCalibration<LoadCalibration>},
     {"MMEMory.LOAD.CHANnel.STATe", OfProgram<RecallChannel>},
     {"MMEMory.LOAD.SNP.DATA", OfProgram<LoadNetworkFile>},
     {"MMEMory.LOAD.SNP.TRACe.MEMory", LoadMemoryFile},
@@ -101,6 +111,7 @@ constexpr TMemberRow Rows[] = {
      OfProgram<[](TProgram& program, const QString& name) { StoreTraceData(program.Channels, name); }>},
     {"MMEMory.STORe.PLOSs", [](TRemoteCall&) {}},
     {"MMEMory.STORe.CKIT", [](TRemoteCall& call) { ExportKit(KitsOf(call), call.ParamInteger(0), call.ParamText(1)); }},
+    {"MMEMory.STORe.CALibration", OfCalibration<StoreCalibration>},
     {"MMEMory.STORe.CHANnel.STATe", OfProgram<StoreChannel>},
     {"MMEMory.STORe.CHANnel.CLEar", OfProgram<[](TProgram& program) { program.ChannelStore.ClearAll(); }>},
     {"MMEMory.STORe.SNP.DATA", OfProgram<StoreNetwork>},

@@ -18,6 +18,7 @@ const QString StandardInterfaces =
     <method name="GetAll">
       <arg name="interface" type="s" direction="in"/>
       <arg name="properties" type="a{sv}" direction="out"/>
+      <annotation name="org.qtproject.QtDBus.QtTypeName.Out0" value="QVariantMap"/>
     </method>
     <method name="Set">
       <arg name="interface" type="s" direction="in"/>

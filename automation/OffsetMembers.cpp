@@ -30,6 +30,7 @@ constexpr TMemberRow Rows[] = {
     {"SENSe.OFFSet.ADJust.STATe", OfRange<Setting<&TRangeSettings::FOMAdjust>>, OfRange<&TRange::SetFOMAdjust>},
     {"SENSe.OFFSet.ADJust.PORT", GetAdjustedPort, SetAdjustedPort},
     {"SENSe.OFFSet.ADJust.Value", GetAdjustment, SetAdjustment},
+    {"SENSe.OFFSet.ADJust.EXECute", ExecuteAdjustment, nullptr, TMemberRow::Lasts},
     {"SENSe.OFFSet.ADJust.CONTinuous.STATe", OfRange<Setting<&TRangeSettings::FOMAutoAdjust>>,
      OfRange<&TRange::SetFOMAutoAdjust>},
     {"SENSe.OFFSet.ADJust.CONTinuous.PERiod", GetAdjustPeriod, SetAdjustPeriod},

@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 #include <QDBusConnectionInterface>
 #include <QDBusMetaType>
+#include <QDBusPendingCallWatcher>
+#include <QDBusVariant>
 #include <QTimerEvent>
 #include <algorithm>
 
@@ -20,10 +22,27 @@ namespace {
 constexpr double LongestTurn = 0.002;
 // A client that goes on sending while so many of its calls wait is told so, and costs no more memory.
 constexpr size_t MostCalls = 10000;
+// All answers go one way, and those of somebody who asks for much but reads nothing must not fill it.
+constexpr qsizetype MostOnTheWay = 8 << 20;
 // How long the end of the program waits for calls that have come already.
 constexpr double LongestFarewell = 1;
 
 const QString Bus = u"org.freedesktop.DBus"_s;
+const QString BusPath = u"/org/freedesktop/DBus"_s;
+
+// Roughly what an answer takes. Only arrays and texts are long.
+qsizetype SizeOf(const QDBusMessage& answer) {
+    qsizetype size = 256;
+    for (QVariant value : answer.arguments()) {
+        if (value.metaType() == QMetaType::fromType<QDBusVariant>())
+            value = qvariant_cast<QDBusVariant>(value).variant();
+        if (value.metaType() == QMetaType::fromType<QList<double>>())
+            size += value.value<QList<double>>().size() * static_cast<qsizetype>(sizeof(double));
+        else if (value.typeId() == QMetaType::QString)
+            size += value.toString().size();
+    }
+    return size;
+}
 
 }  // namespace
 
@@ -41,8 +60,7 @@ TAutomationServer::TAutomationServer(TProgram& program, TStatusTree& status, QDB
         AskForTurn();
     });
     // Before any client is known: one that has gone when its first call is read would seem to stay for ever.
-    FBus.connect(Bus, u"/org/freedesktop/DBus"_s, Bus, u"NameOwnerChanged"_s, this,
-                 SLOT(OnOwnerChange(QString, QString, QString)));
+    FBus.connect(Bus, BusPath, Bus, u"NameOwnerChanged"_s, this, SLOT(OnOwnerChange(QString, QString, QString)));
     FBus.connect({}, u"/org/freedesktop/DBus/Local"_s, u"org.freedesktop.DBus.Local"_s, u"Disconnected"_s, this,
                  SLOT(OnDisconnect()));
     FBus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
@@ -50,6 +68,7 @@ TAutomationServer::TAutomationServer(TProgram& program, TStatusTree& status, QDB
 }
 
 TAutomationServer::~TAutomationServer() {
+    FOpen = false;
     QCoreApplication::sendPostedEvents(this);
     RefuseAll();
     FBus.unregisterObject(u"/"_s);
@@ -109,7 +128,10 @@ bool TAutomationServer::handleMessage(const QDBusMessage& message, const QDBusCo
     }
     if ((*caller)->Calls.size() < MostCalls) {
         (*caller)->Calls.push_back(message);
+        // One call is answered at once. More of them wait for their turn, which leaves time for everything else.
+        const bool first = FOpen && !FTurnTimer;
         AskForTurn();
+        if (first) ServeNext();
     } else if (message.isReplyRequired()) {
         FBus.send(message.createErrorReply(QDBusError::LimitsExceeded, u"Too many calls wait for their answers"_s));
     }
@@ -157,6 +179,7 @@ void TAutomationServer::timerEvent(QTimerEvent* event) {
 
 // One call of the next client in turn. False: there is nothing to do.
 bool TAutomationServer::ServeNext() {
+    if (FOnTheWay > MostOnTheWay) return false;
     for (size_t i = 0; i < FCallers.size(); ++i) {
         const std::shared_ptr<TBusCaller> caller = FCallers[++FNextCaller % FCallers.size()];
         if (caller->Busy || caller->Calls.empty()) continue;
@@ -172,9 +195,24 @@ QCoro::Task<> TAutomationServer::Serve(std::shared_ptr<TBusCaller> caller, QDBus
     ++caller->Running;
     const QDBusMessage answer = co_await AnswerCall(FServices, caller, message);
     --caller->Running;
-    if (message.isReplyRequired()) FBus.send(answer);
+    if (message.isReplyRequired()) Send(answer);
     if (caller->HasLeft) ForgetCallers();
     if (!caller->Calls.empty()) AskForTurn();
+}
+
+void TAutomationServer::Send(const QDBusMessage& answer) {
+    FBus.send(answer);
+    const bool full = FOnTheWay > MostOnTheWay;
+    FOnTheWay += SizeOf(answer);
+    if (full || FOnTheWay <= MostOnTheWay) return;
+    // Its answer comes when the bus has all that was sent before.
+    const QDBusMessage question = QDBusMessage::createMethodCall(Bus, BusPath, Bus, u"GetId"_s);
+    auto* const taken = new QDBusPendingCallWatcher(FBus.asyncCall(question), this);
+    connect(taken, &QDBusPendingCallWatcher::finished, this, [this, taken] {
+        taken->deleteLater();
+        FOnTheWay = 0;
+        AskForTurn();
+    });
 }
 
 void TAutomationServer::RefuseAll() {

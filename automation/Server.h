@@ -48,6 +48,7 @@ private:
     void AskForTurn();
     bool ServeNext();
     QCoro::Task<> Serve(std::shared_ptr<TBusCaller> caller, QDBusMessage message);
+    void Send(const QDBusMessage& answer);
     void ForgetCallers();
     void LeaveUnlessNeeded();
     void GiveNamesUp();
@@ -63,6 +64,7 @@ private:
     bool FOpen = false;
     std::vector<std::shared_ptr<TBusCaller>> FCallers;
     size_t FNextCaller = 0;
+    qsizetype FOnTheWay = 0;  // bytes of answers that the bus may not have taken yet
     int FTurnTimer = 0;
     int FLeaveTimer = 0;
 };

@@ -63,7 +63,7 @@ protected:
     QDBusMessage Ask(const QString& path, const QString& interface, const QString& member,
                      const QVariantList& arguments) {
         QDBusPendingCall call = Send(path, interface, member, arguments);
-        if (!HasAnswer(call)) throw std::runtime_error("No answer");
+        if (!HasAnswer(call)) throw std::runtime_error(qPrintable(u"No answer from "_s + path + u' ' + member));
         return call.reply();
     }
     QDBusMessage Call(const QString& path, const QString& method, const QVariantList& arguments = {}) {
@@ -194,6 +194,9 @@ TEST_F(AutomationServer, AnswersWhateverAClientPasses) {
     const auto tryMember = [&](const QString& path, const TBusMember& member) {
         SCOPED_TRACE((path + u' ' + member.Name).toStdString());
         if (member.Kind == TBusMember::TKind::Method) {
+            // Without a wrong argument it would measure.
+            const bool lasts = FindMemberRow(InterfaceOf(path), member).Flags & TMemberRow::Lasts;
+            if (lasts && member.Arguments.empty()) return;
             for (qsizetype i = 0; i < 7; ++i) {
                 QVariantList arguments;
                 for (const TBusArgument& argument : member.Arguments)
@@ -204,10 +207,11 @@ TEST_F(AutomationServer, AnswersWhateverAClientPasses) {
         } else if (member.Writable) {
             for (const QVariant& value : values[member.Type]) {
                 Set(path, member.Name, value);
+                if (member.Type != u"d") continue;
                 const QDBusMessage now = GetMessage(path, member.Name);
-                if (member.Type != u"d" || now.type() == QDBusMessage::ErrorMessage) continue;
                 const QVariant number = qvariant_cast<QDBusVariant>(now.arguments().value(0)).variant();
-                EXPECT_TRUE(std::isfinite(number.toDouble())) << value.toDouble();
+                EXPECT_TRUE(now.type() == QDBusMessage::ErrorMessage || std::isfinite(number.toDouble()))
+                    << value.toDouble();
             }
         }
     };
@@ -244,6 +248,19 @@ TEST_F(AutomationServer, ServesEverybodyWhileASweepLasts) {
     ASSERT_TRUE(HasAnswer(wait));
     EXPECT_EQ(wait.error().name(), TextOnly);
     EXPECT_EQ(wait.error().message(), u"Finalized");
+}
+
+TEST_F(AutomationServer, WhoAsksForMuchHoldsUpNobody) {
+    const QString sweep = u"/SCPI/SENSe/1/SWEep"_s, data = u"/SCPI/CALCulate/1/SELected/DATA"_s;
+    Set(sweep, u"POINts"_s, 16001);
+    // More than the server has on its way at a time.
+    QList<QDBusPendingCall> greedy;
+    for (int i = 0; i < 100; ++i)
+        greedy += Send(data, Properties, u"Get"_s, {InterfaceOf(data), u"SDATa"_s}, u"greedy"_s);
+    EXPECT_EQ(Get(sweep, u"POINts"_s), 16001);
+    EXPECT_FALSE(greedy.last().isFinished());
+    ASSERT_TRUE(HasAnswer(greedy.last()));
+    EXPECT_TRUE(std::ranges::none_of(greedy, [](const QDBusPendingCall& call) { return call.isError(); }));
 }
 
 TEST_F(AutomationServer, TellsListenersWhatTheSweepDoes) {
@@ -296,12 +313,11 @@ TEST_F(AutomationServer, BrowsersSeeWhatExistsAndCanBeRead) {
 
 // What these names begin with does not work yet.
 constexpr QStringView Missing[] = {
-    u"PELDO.SCPI.MMEMory.LOAD.CALibration",        u"PELDO.SCPI.MMEMory.STORe.CALibration",
     u"PELDO.SCPI.SENSe.CORRection.GetTYPE",        u"PELDO.SCPI.SENSe.CORRection.COLLect.CLEar",
     u"PELDO.SCPI.SENSe.CORRection.COLLect.SAVE",   u"PELDO.SCPI.SENSe.CORRection.COLLect.ACQuire",
     u"PELDO.SCPI.SENSe.CORRection.COLLect.METHod", u"PELDO.SCPI.SENSe.CORRection.COLLect.DATA",
     u"PELDO.SCPI.SENSe.CORRection.COLLect.ECAL",   u"PELDO.SCPI.SENSe.CORRection.COEFficient",
-    u"PELDO.SCPI.SENSe.CORRection.EXTension.AUTO", u"PELDO.SCPI.SENSe.OFFSet.ADJust.EXECute",
+    u"PELDO.SCPI.SENSe.CORRection.EXTension.AUTO",
 };
 
 TEST(AutomationMembers, DoSomethingOrAreListedAsMissing) {
