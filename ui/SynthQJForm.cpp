@@ -1,7 +1,12 @@
 #include <QBoxLayout>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
 
 #include "controls/NumberBox.h"
+#include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 #include "ui/ServiceForm.h"
 #include "ui/SynthesizerForms.h"
@@ -10,12 +15,23 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+QCoro::Task<> ShowCounter(TEncoder& encoder, QPointer<QLineEdit> value) {
+    const int counter = co_await encoder.ReadEncoderCounter();
+    if (value) value->setText(QString::number(counter));
+}
+
+QCoro::Task<> ResetCounter(TEncoder& encoder, QPointer<QLineEdit> value) {
+    co_await encoder.ResetEncoder();
+    co_await ShowCounter(encoder, value);
+}
+
 class TSynthQJForm : public TServiceForm {
 public:
     explicit TSynthQJForm(TMainModule& main);
 
 private:
     void AddAttenuators(QBoxLayout& column);
+    void AddEncoder(QBoxLayout& column, TEncoder& encoder);
 
     TQJSettings FSettings;
 };
@@ -53,6 +69,7 @@ TSynthQJForm::TSynthQJForm(TMainModule& main)
     power->AddInteger(u"EditCAP"_s, u"CAP сдвиг"_s, FSettings.CapShift);
     right->addWidget(power);
     AddAttenuators(*right);
+    AddEncoder(*left, main.ScannerModule.Scanner.Encoder);
     for (QBoxLayout* column : {left, right}) column->addStretch();
 
     AddButton(u"SetDefaults_Button"_s, u"По умолчанию"_s, [this, &main] {
@@ -82,6 +99,22 @@ void TSynthQJForm::AddAttenuators(QBoxLayout& column) {
     const QStringList gains{u"  0 dB"_s, u" +12 dB"_s};
     for (int i = 0; i < 4; ++i)
         group->AddList(u"cbIF%1Amp"_s.arg(i + 1), u"IF%1"_s.arg(i + 1), gains, FSettings.IFAmp[static_cast<size_t>(i)]);
+    column.addWidget(group);
+}
+
+void TSynthQJForm::AddEncoder(QBoxLayout& column, TEncoder& encoder) {
+    auto* const group = new QGroupBox(u" Энкодер "_s);
+    auto* const value = new QLineEdit;
+    value->setObjectName(u"edValue"_s);
+    value->setAccessibleName(u"Значение счетчика"_s);
+    value->setReadOnly(true);
+    auto* const layout = new QHBoxLayout(group);
+    layout->addWidget(new QLabel(value->accessibleName()));
+    layout->addWidget(value);
+    layout->addWidget(
+        CreateButton(u"btRequest"_s, u"Запрос"_s, [&encoder, value] { StartTask(ShowCounter(encoder, value)); }));
+    layout->addWidget(
+        CreateButton(u"btReset"_s, u"Сброс"_s, [&encoder, value] { StartTask(ResetCounter(encoder, value)); }));
     column.addWidget(group);
 }
 

@@ -6,7 +6,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QtTest>
-#include <optional>
+#include <algorithm>
 
 #include "controls/EmiStringGrid.h"
 #include "controls/VxlButtonBar.h"
@@ -95,6 +95,8 @@ TEST(ServiceForms, SettingsOfTheZM4800AreShownEditedAndApplied) {
 TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
     TServiceMenu program(7);
     program.Open("SynthQJ");
+    program.Press("btReset");
+    EXPECT_TRUE(WaitUntil([&] { return program.Text("edValue") == u"0"; }));
     program.Type("EditConstantRF", u"300"_s);
     program.Type("EditCAP", u"-5"_s);
     program.Press("rbConstantPWR");
@@ -136,6 +138,23 @@ TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
     EXPECT_EQ(planner.Settings().RDivMax, 14) << "at once";
     for (const char* page : {"veRegister1", "veRegister4", "veRegister5", "veRegister6"})
         EXPECT_EQ(program.Find<TEmiStringGrid>(page).RowCount(), 33) << page;
+}
+
+TEST(ServiceKeys, MeasureTheStandardsOfTheFactory) {
+    for (const int model : {0, 7}) {
+        TServiceMenu program(model);
+        program.Window.Keys.Key(u"btFactoryCal"_s).Execute();
+        const auto keys = TVxlButtonBar::TopmostBar(*program.Window.SoftKeyBar)->Keys();
+        const auto key = [&keys](const QString& caption) -> TVxlSpeedButton& {
+            return **std::ranges::find(keys, caption, &TVxlSpeedButton::Caption);
+        };
+        key(u"Thru"_s).Execute();
+        EXPECT_TRUE(WaitUntil([&] { return key(u"Thru"_s).Checked(); })) << model;
+        EXPECT_FALSE(key(u"Apply"_s).isEnabled()) << "there are more";
+        key(u"Cancel"_s).Execute();
+        EXPECT_FALSE(key(u"Thru"_s).Checked());
+        EXPECT_FALSE(key(u"Cancel"_s).isEnabled());
+    }
 }
 
 TEST(ServiceForms, OnlyServiceBuildsHaveTheMenu) {

@@ -1,9 +1,17 @@
-#include <QFileInfo>
+#include <QFileDialog>
 
 #include "calibration/procedures/Procedures.h"
+#include "commands/System.h"
+#include "controls/MessageBoxes.h"
+#include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
+#include "controls/VxlSpeedButton.h"
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
 #include "ui/FileDialogs.h"
 #include "ui/MainModule.h"
 #include "ui/NeedleSearchFrm.h"
@@ -13,6 +21,22 @@
 using namespace Qt::StringLiterals;
 
 namespace {
+
+QCoro::Task<bool> Finish(QCoro::Task<> work) {
+    co_await work;
+    co_return true;
+}
+
+// For what nobody asks for in vain without being told.
+QCoro::Task<bool> Demand(QCoro::Task<bool> work) {
+    const bool done = co_await work;
+    if (!done) throw TAbortError(0, TranslateText(u"The analyzer is not ready"_s));
+    co_return true;
+}
+
+QCoro::Task<bool> Nothing() {
+    co_return false;
+}
 
 void ShowSynthesizerForm(TMainModule& main) {
     switch (main.Instrument.Device.Kind()) {
@@ -46,6 +70,95 @@ void AddAdapterKeys(TMainModule& main) {
         meter.OnChange);
 }
 
+// ---- Standards that the factory measures
+
+struct TFactoryBar {
+    QString Bar;
+    QString Apply, Cancel;
+};
+const TFactoryBar FactoryBars[] = {{u"bbFactoryCal"_s, u"btFactoryCalApply"_s, u"btFactoryCalCancel"_s},
+                                   {u"bbQJFactoryCal"_s, u"btQJFactoryCalApply"_s, u"btQJFactoryCalCancel"_s}};
+
+void ShowFactoryStandards(TMainModule& main) {
+    const TKeyTables& keys = main.MainFrm.Keys;
+    const TKeyWriter show(keys);
+    const TProcedures& procedures = main.Program.Procedures;
+    const auto [r, s] = procedures.Calibrator.SelectedPortPath();
+    for (const TFactoryBar& factory : FactoryBars) {
+        int done = 0;
+        for (const auto slot : {TStdSlot::Thru, TStdSlot::Short, TStdSlot::Open, TStdSlot::Load}) {
+            const bool measured = procedures.Flash.FactoryCalibr.StandardDone(slot, slot == TStdSlot::Thru ? r : s, s);
+            keys.Bar(factory.Bar).GetButtonByTag(static_cast<int>(slot))->SetChecked(measured);
+            done += measured;
+        }
+        show.Enable(factory.Apply, done == 4);
+        show.Enable(factory.Cancel, done > 0);
+        keys.Bar(factory.Bar).TopButton().SetSubCaption(main.Program.CalKitsModule.Kits.ActiveKit().Label());
+    }
+    show.Choice(procedures.Calibrator.PortSelection(), {u"bbSelectPorts"_s});
+}
+
+void AddFactoryKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TCalibrator& calibrator = main.Program.Procedures.Calibrator;
+    HandleMeasurement(main, u"btFactoryStandardClick"_s, [&calibrator](TVxlSpeedButton* key) {
+        return calibrator.CalibrateFactory(static_cast<TStdSlot>(key->Tag()));
+    });
+    HandleMeasurement(main, u"btFactoryCalApplyClick"_s,
+                      [&calibrator](auto*) { return Finish(calibrator.ApplyFactoryCalibration()); });
+    keys.HandleClick(u"btFactoryCancelClick"_s, [&calibrator](auto*) { calibrator.CancelFactoryCalibration(); });
+    HandleChoice(keys, u"btSelectPorts13Click"_s, [&calibrator](int path) { calibrator.SetPortSelection(path); });
+    HandleMeasurement(main, u"btCheckSpacingClick"_s,
+                      [&calibrator](auto*) { return Finish(calibrator.OscillatorTuningTest()); });
+    main.KeyRefresh.Follow([&main] { ShowFactoryStandards(main); }, calibrator.OnChange,
+                           main.Program.CalKitsModule.OnChange);
+}
+
+// ---- Memory of the instrument
+
+const QString BackupFilter = u"Backup files (*.bin);;All files (*.*)"_s;
+
+bool ConfirmMemory(const QString& text) {
+    return AskUser({.Text = TranslateText(text),
+                    .Caption = TranslateText(u"Confirm"_s),
+                    .Icon = QMessageBox::Warning,
+                    .Buttons = QMessageBox::Yes | QMessageBox::No,
+                    .Default = QMessageBox::No}) == QMessageBox::Yes;
+}
+
+QCoro::Task<bool> Backup(TMainModule& main) {
+    if (!ConfirmMemory(u"Backup EEPROM data to file?"_s)) co_return false;
+    const QString name = QFileDialog::getSaveFileName(&main.MainFrm, {}, DataFolder(), BackupFilter);
+    if (!name.isEmpty()) co_await BackupInstrumentMemory(main.Program, name);
+    co_return !name.isEmpty();
+}
+
+QCoro::Task<bool> Restore(TMainModule& main) {
+    const QString name = QFileDialog::getOpenFileName(&main.MainFrm, {}, DataFolder(), BackupFilter);
+    if (name.isEmpty() || !ConfirmMemory(u"Restore EEPROM data from file?"_s)) co_return false;
+    co_await RestoreInstrumentMemory(main.Program, name);
+    co_return true;
+}
+
+void AddMemoryKeys(TMainModule& main) {
+    TFlashMemory& flash = main.Program.Procedures.Flash;
+    TScanner& scanner = main.ScannerModule.Scanner;
+    HandleMeasurement(main, u"btSaveEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Save()); });
+    HandleMeasurement(main, u"btLoadEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Load()); });
+    HandleMeasurement(main, u"btCheckEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Check()); });
+    HandleMeasurement(main, u"btClearEEPROMClick"_s, [&flash](auto*) -> QCoro::Task<bool> {
+        return ConfirmMemory(u"Clear EEPROM data?"_s) ? Demand(flash.Clear()) : Nothing();
+    });
+    HandleMeasurement(main, u"btBackupEEPROMClick"_s, [&main](auto*) { return Backup(main); });
+    HandleMeasurement(main, u"btRestoreEEPROMClick"_s, [&main](auto*) { return Restore(main); });
+    HandleValue(
+        main.MainFrm.Keys, u"btSerial"_s, [&scanner] { return scanner.SerialNumber(); },
+        [&scanner](double x) { scanner.SetSerialNumber(ToUInt32(x)); });
+    main.KeyRefresh.Follow(
+        [&main] { TKeyWriter(main.MainFrm.Keys).Text(u"btSerial"_s, main.Instrument.Device.SerialNumber()); },
+        scanner.OnChange, scanner.OnReady, scanner.OnNotReady);
+}
+
 }  // namespace
 
 void AddServiceKeys(TMainModule& main) {
@@ -55,12 +168,21 @@ void AddServiceKeys(TMainModule& main) {
         if (main.Instrument.Device.Kind() == TModelKind::ZM4800) (new TNeedleSearchFrm(main))->open();
     });
     AddAdapterKeys(main);
+    AddFactoryKeys(main);
+    AddMemoryKeys(main);
 }
 
 // The last keys are for those who know the hardware.
 void FitServiceMenu(TMainModule& main) {
-    TKeyTables& keys = main.MainFrm.Keys;
-    if (main.ServiceMenu == TServiceBuild::None) keys.Bar(u"bbMain"_s).RemoveLastButton();
-    if (main.ServiceMenu < TServiceBuild::Full)
-        for (int i = 0; i < 2; ++i) keys.Bar(u"bbService"_s).RemoveLastButton();
+    const TKeyTables& keys = main.MainFrm.Keys;
+    const auto removeLast = [&keys](const QString& bar, int count) {
+        while (count-- > 0) keys.Bar(bar).RemoveLastButton();
+    };
+    if (main.Instrument.Device.Facts().Ports == 4) keys.Key(u"btFactoryCal"_s).SetLink(&keys.Bar(u"bbQJFactoryCal"_s));
+    if (main.ServiceMenu < TServiceBuild::Full) {
+        removeLast(u"bbService"_s, 3);
+        removeLast(u"bbEEPROM"_s, 3);
+    }
+    if (main.ServiceMenu < TServiceBuild::Eeprom) removeLast(u"bbService"_s, 1);
+    if (main.ServiceMenu == TServiceBuild::None) removeLast(u"bbMain"_s, 1);
 }
