@@ -1,4 +1,6 @@
+#include "automation/Call.h"
 #include "automation/Members.h"
+#include "commands/CalModuleHandlers.h"
 #include "commands/KitHandlers.h"
 #include "foundation/RemoteErrors.h"
 #include "program/Program.h"
@@ -43,6 +45,11 @@ void SetLossIncluded(TRemoteCall& call) {
     (range.*OfTwo(call.Suffix(2), &TRange::SetExtLoss1Enabled, &TRange::SetExtLoss2Enabled))(call.ParamBool());
 }
 
+void CalibrateFirstPort(TRemoteCall& call) {
+    if (call.ParamInteger() != 1) throw TAbortError(RemoteErrors::Parameter);
+    CalibratePortWithModule(call);
+}
+
 constexpr auto Ignore = OfChannel<[](TRangeView&) {}>;
 
 constexpr TMemberRow Rows[] = {
@@ -83,6 +90,22 @@ constexpr TMemberRow Rows[] = {
     {"SENSe.CORRection.COLLect.CKIT.STAN.TYPE", OfStandard<&TCalStd::TypeKeyword>,
      OfStandard<&TCalStd::SetTypeKeyword>},
     {"SENSe.CORRection.COLLect.CKIT.STAN.Z0", GetTerm<&TCalStdValues::OffsetZ0>, SetTerm<&TCalStdValues::OffsetZ0>},
+
+    {"SENSe.CORRection.COLLect.ECAL.INFormation", OfCalModule<&TECal::GetInformation>},
+    {"SENSe.CORRection.COLLect.ECAL.GetPATH", GetModulePort},
+    {"SENSe.CORRection.COLLect.ECAL.SetPATH", SetModulePort},
+    {"SENSe.CORRection.COLLect.ECAL.SOLT1", CalibrateFirstPort, nullptr, TMemberRow::Lasts},
+    {"SENSe.CORRection.COLLect.ECAL.SOLT2", PortsInOne<CalibratePathWithModule>, nullptr, TMemberRow::Lasts},
+    {"SENSe.CORRection.COLLect.ECAL.UCHar", OfCalModule<&TECal::GetCharacterizationText>,
+     OfCalModule<&TECal::SetCharacterizationText>},
+    {"SENSe.CORRection.COLLect.ECAL.UTHRu.STATe", OfCalModule<[](TECal&) { return false; }>,
+     OfCalModule<[](TECal&, bool) {}>},
+    {"SENSe.CORRection.COLLect.ECAL.ORIentation.STATe", OfCalModule<&TECal::AutoOrientation>,
+     OfCalModule<&TECal::SetAutoOrientation>},
+    {"SENSe.CORRection.COLLect.ECAL.ORIentation.EXECute", PortsInOne<FindModulePorts>, nullptr,
+     TMemberRow::Lasts | TMemberRow::TextOnly},
+    {"SENSe.CORRection.COLLect.ECAL.CHECK.EXECute", PortsInOne<CheckWithModule>, nullptr,
+     TMemberRow::Lasts | TMemberRow::TextOnly},
 
     {"SENSe.CORRection.EXTension.STATe", OfRange<Setting<&TRangeSettings::PortExtensionsEnabled>>,
      OfRange<&TRange::SetPortExtensionsEnabled>},

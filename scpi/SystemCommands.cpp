@@ -1,3 +1,4 @@
+#include "commands/CalModuleHandlers.h"
 #include "commands/Clock.h"
 #include "commands/Handlers.h"
 #include "commands/System.h"
@@ -57,10 +58,10 @@ constexpr TCommandRow Rows[] = {
     {"SYSTem:DATE?", {}, OfProgram<[](TProgram&) { return Date(); }>},
     {"SYSTem:TIME", {List}, [](auto& session) { SetTime(session.ParamNumberList()); }},
     {"SYSTem:TIME?", {}, OfProgram<[](TProgram&) { return Time(); }>},
-    {"SYSTem:COMMunicate:ECAL:TEMPerature:SENSor?"},
-    {"SYSTem:COMMunicate:ECAL:IMPedance", {Number, Word("OPEN|SHOR|LOAD|LOAD2|OPEN2")}},
-    {"SYSTem:COMMunicate:ECAL:IMPedance?", {Number}},
-    {"SYSTem:COMMunicate:ECAL:THRU", {Number, Number}},
+    {"SYSTem:COMMunicate:ECAL:TEMPerature:SENSor?", {}, OfServicedModule<ModuleTemperature>},
+    {"SYSTem:COMMunicate:ECAL:IMPedance", {Number, Word("OPEN|SHOR|LOAD|LOAD2|OPEN2")}, SwitchServicedPort},
+    {"SYSTem:COMMunicate:ECAL:IMPedance?", {Number}, OfServicedModule<ModulePortState>},
+    {"SYSTem:COMMunicate:ECAL:THRU", {Number, Number}, SwitchServicedThru},
     {"SYSTem:TEMPerature:SENSor#?", {Optional(Number)}, OfScanner<&TScanner::GetTemperature>},
     {"SYSTem:HIDE", {}, OfProgram<[](TProgram& program) { program.Window->HideMainWindow(); }>},
     {"SYSTem:SHOW", {}, OfProgram<[](TProgram& program) { program.Window->ShowMainWindow(); }>},

@@ -316,8 +316,7 @@ constexpr QStringView Missing[] = {
     u"PELDO.SCPI.SENSe.CORRection.GetTYPE",        u"PELDO.SCPI.SENSe.CORRection.COLLect.CLEar",
     u"PELDO.SCPI.SENSe.CORRection.COLLect.SAVE",   u"PELDO.SCPI.SENSe.CORRection.COLLect.ACQuire",
     u"PELDO.SCPI.SENSe.CORRection.COLLect.METHod", u"PELDO.SCPI.SENSe.CORRection.COLLect.DATA",
-    u"PELDO.SCPI.SENSe.CORRection.COLLect.ECAL",   u"PELDO.SCPI.SENSe.CORRection.COEFficient",
-    u"PELDO.SCPI.SENSe.CORRection.EXTension.AUTO",
+    u"PELDO.SCPI.SENSe.CORRection.COEFficient",    u"PELDO.SCPI.SENSe.CORRection.EXTension.AUTO",
 };
 
 TEST(AutomationMembers, DoSomethingOrAreListedAsMissing) {

@@ -7,15 +7,24 @@
 #include "foundation/Settings.h"
 #include "foundation/Waits.h"
 #include "program/Program.h"
+#include "tests/support/FakeUsbServer.h"
 #include "tests/traces/Model.h"
 
-// The program without a window and without an analyzer.
+// The program without a window. Its analyzer and its calibration module are those of the server; without one it has
+// none.
 struct TTestProgram : TModel {
-    using TModel::TModel;
+    explicit TTestProgram(int modelIndex = 0, const TFakeUsbServer* hardware = nullptr)
+        : TModel(modelIndex), Procedures(Attach(hardware)) {}
 
     TSettings Settings;
-    TProcedures Procedures{Channels};
+    TProcedures Procedures;
     TProgram Program{Settings, Procedures};
+
+private:
+    TChannels& Attach(const TFakeUsbServer* hardware) {
+        if (hardware) hardware->Attach(Instrument.Device);
+        return Channels;
+    }
 };
 
 // No settings are left from the program before, nor its end.

@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QStackedWidget>
 
+#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
@@ -95,7 +96,7 @@ void HandleMeasurement(TMainModule& main, const QString& name,
         name, [&main, measure = std::move(measure), begun = QElapsedTimer()](TVxlSpeedButton* key) mutable {
             // The second half of a double click does not end what the first one has begun.
             const bool doubled = begun.isValid() && !begun.hasExpired(QApplication::doubleClickInterval());
-            if (doubled && main.ScannerModule.Wait.IsWaiting()) return;
+            if (doubled && main.Program.Procedures.Running) return;
             begun.start();
             StartTask(Report(measure(key)));
         });

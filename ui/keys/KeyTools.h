@@ -75,6 +75,7 @@ void AddAnalysisKeys(TMainModule& main);
 void AddCableKeys(TMainModule& main);
 void AddCalibrationKeys(TMainModule& main);
 void AddCalKitKeys(TMainModule& main);
+void AddCalModuleKeys(TMainModule& main);
 void AddChannelKeys(TMainModule& main);
 void AddDisplayKeys(TMainModule& main);
 void AddExtensionKeys(TMainModule& main);

@@ -44,10 +44,11 @@ void FitKeysToModel(TMainModule& main) {
         for (int i = keys.Bar(bar).Count() - 1; i >= 0; --i)
             if (keys.Bar(bar).GetButton(i)->Tag() >= facts.Ports) keys.Bar(bar).RemoveButton(i);
     if (facts.Ports < 4) {
-        for (const QString& bar :
-             {u"bbRespOpen"_s, u"bbRespShort"_s, u"bbRespThru"_s, u"bbF1Cal"_s, u"bbERCal"_s, u"bbAutoPortExtension"_s})
+        for (const QString& bar : {u"bbRespOpen"_s, u"bbRespShort"_s, u"bbRespThru"_s, u"bbF1Cal"_s, u"bbERCal"_s,
+                                   u"bbAutoPortExtension"_s, u"bbVuzarovibration"_s})
             keys.Bar(bar).RemoveButton(0);
-        for (int i = 0; i < 2; ++i) keys.Bar(u"bbPortExtensions"_s).RemoveButton(3);
+        for (const QString& bar : {u"bbPortExtensions"_s, u"bbOrientType"_s})
+            for (int i = 0; i < 2; ++i) keys.Bar(bar).RemoveButton(3);
     } else {
         keys.Key(u"btExtLossPort"_s).SetLink(&keys.Bar(u"bbExtensionSelectPort"_s));
     }
@@ -98,6 +99,7 @@ void AddKeyUnits(TMainModule& main) {
     AddCableKeys(main);
     AddCalibrationKeys(main);
     AddCalKitKeys(main);
+    AddCalModuleKeys(main);
     AddChannelKeys(main);
     AddDisplayKeys(main);
     AddExtensionKeys(main);

@@ -31,6 +31,7 @@ struct TBench {
         Range.SetPoints(41);
         Scanner.Connect();
         EXPECT_TRUE(WaitUntil([&] { return Scanner.Ready(); }));
+        Analyzer.TakeComplaints();  // at the start oscillators are tried out
     }
     ~TBench() { Scanner.CloseLink(); }
 
@@ -288,5 +289,23 @@ TEST_F(ModuleCalibration, TheCheckStandardLooksAsItIs) {
                 std::abs(trace.Memories().GetActive()->GetSDataPoint(point) - Range.Points().Corrected.At(i, 0, point)),
                 0.05)
                 << i << " " << point;
+    }
+}
+
+TEST(ModuleCalibrationOfFourPorts, EveryPathIsMeasuredByItself) {
+    TBench bench(9);
+    bench.Plug(4);
+    bench.Analyzer.Connect(bench.Module->Ports("DBCA"), 1, 2, 3, 4);
+    EXPECT_EQ(FailureOf(bench.ECal.PerformAutoOrientation()), "");
+    for (const int port : {0, 1, 2, 3}) EXPECT_EQ(bench.ECal.GetPortOrientation(port), "DBCA"[port] - 'A') << port;
+
+    for (const int source : {0, 1}) {
+        for (const int receiver : {2, 3}) {
+            SCOPED_TRACE(testing::Message() << source << receiver);
+            bench.Plug(4, "DB", source + 1, receiver + 1);
+            bench.Range.SetSourcePortUsed(source, true);
+            EXPECT_EQ(FailureOf(bench.ECal.Calibrate(0, receiver, source)), "");
+            bench.ExpectTruth(receiver, source);
+        }
     }
 }
