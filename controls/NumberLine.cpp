@@ -56,12 +56,13 @@ bool TNumberLine::Type(QChar character) {
         if (!rest.contains(u'.')) insert(sign + u'.');
     } else if (character == u'-') {
         const int position = cursorPosition();
-        const bool whole = selectedText() == text();
         const int shift = text().startsWith(u'-') ? -1 : 1;
+        const bool whole = selectedText() == text();
+        const bool butSign = shift < 0 && selectedText() == text().mid(1);
         setText(shift < 0 ? text().mid(1) : u'-' + text());
         setCursorPosition(std::max(0, position + shift));
         // What was to be replaced still is, but for the sign.
-        if (whole) setSelection(shift > 0 ? 1 : 0, static_cast<int>(text().size()));
+        if (whole || butSign) setSelection(shift > 0 ? 1 : 0, static_cast<int>(text().size()));
         FMinusBegins = whole && shift < 0;
     } else {
         return false;

@@ -1,6 +1,8 @@
 #include "controls/TableEdit.h"
 
+#include <QStyle>
 #include <algorithm>
+#include <numeric>
 
 #include "controls/Border.h"
 #include "controls/DigitalKeyboardFrm.h"
@@ -48,11 +50,42 @@ void TTableEdit::Refresh() {
     Grid->SetRowCount(std::max(FTable.RowCount(), 1) + 1);
     Grid->SetColTitles(titles);
     Grid->SetDefaultRowHeight(Grid->TextHeight(u"H"_s) + 6);
-    const int letter = Grid->TextWidth(u"H"_s);
-    Grid->SetColWidths(0, 3 * letter + 6);
-    for (int i = 1; i < Grid->ColCount(); ++i)
-        Grid->SetColWidths(i, FTable.Columns[static_cast<size_t>(i - 1)].Width * letter + 6);
+    FitColumns();
     Grid->EndUpdate();
+}
+
+// As wide as the table wants them. In a narrow window they move together, as far as their texts allow.
+void TTableEdit::FitColumns() {
+    constexpr int margin = 6;
+    const int letter = Grid->TextWidth(u"H"_s);
+    Grid->SetColWidths(0, 3 * letter + margin);
+    std::vector<int> widths;
+    for (const TTable::TColumn& column : FTable.Columns) widths.push_back(column.Width * letter + margin);
+
+    const int room = Grid->width() - 3 * letter - margin - style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    const int excess = std::accumulate(widths.begin(), widths.end(), 0) - room;
+    if (excess > 0) {
+        std::vector<int> spare;
+        for (size_t i = 0; i < widths.size(); ++i)
+            spare.push_back(std::max(widths[i] - WidestText(FTable.Columns[i]) - 2 * margin, 0));
+        const int all = std::accumulate(spare.begin(), spare.end(), 0);
+        for (size_t i = 0; i < widths.size() && all > 0; ++i)
+            widths[i] -= std::min(spare[i], (spare[i] * excess + all - 1) / all);
+    }
+    for (size_t i = 0; i < widths.size(); ++i) Grid->SetColWidths(static_cast<int>(i) + 1, widths[i]);
+}
+
+// Of the title and the first rows.
+int TTableEdit::WidestText(const TTable::TColumn& column) const {
+    int widest = Grid->TextWidth(TranslateText(column.Title));
+    for (int row = 0; row < std::min(FTable.RowCount(), 20); ++row)
+        widest = std::max(widest, Grid->TextWidth(column.Text(row)));
+    return widest;
+}
+
+void TTableEdit::resizeEvent(QResizeEvent* event) {
+    QFrame::resizeEvent(event);
+    FitColumns();
 }
 
 int TTableEdit::SelectedRow() const noexcept {

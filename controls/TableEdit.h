@@ -73,8 +73,11 @@ public:
 protected:
     virtual QFont TableFont() const { return font(); }
     virtual bool UseDigitalPanel() const { return false; }  // numbers are entered on the keypad
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
+    void FitColumns();
+    int WidestText(const TTable::TColumn& column) const;
     void CellClicked();
     void OpenEditor();
     void Open(const TTable::TNumber& column, int row, const QRect& cell);

@@ -60,11 +60,17 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
         Qt::Key End;
         TApplied Applied;
     } cases[] = {
-        {1234567891.234, "", Qt::Key_Return, {}}, {300, "25", Qt::Key_Return, {25}},
-        {300, "25", Qt::Key_Escape, {}},          {300, "2,5x", Qt::Key_Return, {2.5}},
-        {300, "1.2.3", Qt::Key_Return, {1.23}},   {300, "-", Qt::Key_Return, {-300}},
-        {-10, "-", Qt::Key_Return, {10}},         {30, "-55", Qt::Key_Return, {-55}},
-        {-10, "-5.5", Qt::Key_Return, {-5.5}},    {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
+        {1234567891.234, "", Qt::Key_Return, {}},
+        {300, "25", Qt::Key_Return, {25}},
+        {300, "25", Qt::Key_Escape, {}},
+        {300, "2,5x", Qt::Key_Return, {2.5}},
+        {300, "1.2.3", Qt::Key_Return, {1.23}},
+        {300, "-", Qt::Key_Return, {-300}},
+        {-10, "-", Qt::Key_Return, {10}},
+        {30, "-55", Qt::Key_Return, {-55}},
+        {30, "--5", Qt::Key_Return, {5}},
+        {-10, "-5.5", Qt::Key_Return, {-5.5}},
+        {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Typed);

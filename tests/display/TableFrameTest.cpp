@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QScrollBar>
 #include <algorithm>
 
 #include "controls/DigitalKeyboardFrm.h"
@@ -68,6 +69,15 @@ protected:
     TViewProperties Properties;
     TTableFrame Frame{u"Table"_s, u"Table"_s, Properties, [this] { return Table(); }, &Window};
 };
+
+TEST_F(TableFrameTest, ANarrowWindowShowsAllColumns) {
+    Rows[0].Name = u"Long name"_s;
+    Frame.resize(360, 300);
+    EXPECT_TRUE(WaitUntil([this] { return Frame.Grid->horizontalScrollBar()->maximum() == 0; }));
+    EXPECT_GT(Frame.Grid->CellRect(3, 1).width(), Frame.Grid->TextWidth(Rows[0].Name));
+    Frame.resize(900, 300);
+    EXPECT_GE(Frame.Grid->CellRect(5, 1).width(), Frame.Grid->TextWidth(u"HHHHHHHHHH"_s));
+}
 
 TEST_F(TableFrameTest, EachColumnHasItsEditor) {
     Go(2, 0);

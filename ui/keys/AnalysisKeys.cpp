@@ -21,7 +21,8 @@ void AddAnalysisKeys(TMainModule& main) {
         const TKeyWriter show(keys);
         const bool possible =
             !main.Channels.ActiveRange().Settings().FOMState && main.Instrument.Device.Facts().Ports != 4;
-        for (const QString& key : {u"btTime"_s, u"btGating"_s, u"btFixtureSim"_s, u"btConversion"_s})
+        for (const QString& key : {u"btTime"_s, u"btGating"_s, u"btFixtureSim"_s, u"btPortZConv"_s, u"btPortZConvOn"_s,
+                                   u"btDeEmbedding"_s, u"btEmbedding"_s, u"btConversion"_s, u"btConversionOn"_s})
             show.Enable(key, possible);
     });
 }

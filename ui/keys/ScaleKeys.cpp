@@ -46,8 +46,9 @@ void AddScaleKeys(TMainModule& main) {
         const bool round = trace().IsSmithOrPolarFormat();
         const QString unit = u' ' + trace().GetResponseUnit();
         const QString none = u" "_s;
-        show.Text(u"btScaleDiv"_s, FormatPlain(trace().GetScalePerDivision(), 3) + unit +
-                                       (round ? QString() : TranslateText(u"/Div"_s)));
+        const double scale = trace().GetScalePerDivision();
+        show.Text(u"btScaleDiv"_s,
+                  FormatPlain(scale, scale < 0.01 ? 6 : 3) + unit + (round ? QString() : TranslateText(u"/Div"_s)));
         show.Text(u"btRefValue"_s, round ? none : FormatPlain(trace().GetRefValue(), 3) + unit);
         show.Text(u"btRefPosition"_s, round ? none : QString::number(trace().GetRefPosition()));
         show.Text(u"btDivisions"_s, round ? none : QString::number(view().Settings().Divisions));

@@ -126,15 +126,19 @@ void AddStimulusKeys(TMainModule& main) {
         const bool powerSweep = IsPowerSweep(range());
         show.Choice(settings.SweepMode, {u"bbSweepMode"_s});
         show.OnOff(u"btReverseScan"_s, settings.ReverseScan);
+        // The voltmeter has a frequency of its own.
+        const bool sweeps = settings.SweepMode != TSweepMode::VVM;
+        show.Enable(u"btPoints"_s, sweeps);
         for (const TSweepKey& key : SweepKeys()) {
             const double value = key.Value(range());
+            show.Enable(key.Name, sweeps);
             show.Text(key.Name,
                       powerSweep ? Units().FormatWithUnit(0, Units().PowerDbmUnits, value) : HertzText(value));
         }
         show.Text(u"btPoints"_s, QString::number(range().GetPoints()));
 
         show.Enable(u"btOutputPower"_s, !powerSweep);
-        show.Enable(u"btPowerSlope"_s, !powerSweep);
+        show.Enable(u"btPowerSlope"_s, !powerSweep && !range().Instrument().Device.DemoMode());
         show.Enable(u"btFixedFreq"_s, powerSweep);
         show.Text(u"btOutputPower"_s, PowerText(settings.OutputPower));
         show.Text(u"btPowerSlope"_s, FormatGeneral(settings.PowerSlope, 6) + u' ' + TranslateText(u"dB/GHz"_s));
