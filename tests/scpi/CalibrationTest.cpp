@@ -42,6 +42,7 @@ struct TBench : TFreshStart {
         Program.Channels.ActiveTraceList().GetItem(0)->SetMeasMode(TMeasMode::SPorts, driver - 1, driver - 1);
         Program.Channels.ActiveTraceList().GetItem(1)->SetMeasMode(TMeasMode::SPorts, receiver - 1, driver - 1);
         EXPECT_EQ(Errors(), "");
+        Analyzer.TakeComplaints();  // the search for the codes of oscillators begins with wrong ones
     }
     ~TBench() { Program.Program.ProgramRun.FinalizeProgram(); }
 
@@ -113,7 +114,7 @@ struct TBench : TFreshStart {
 }  // namespace
 
 TEST(Calibration, EveryMethodFindsAKnownDevice) {
-    for (const auto& [model, driver, receiver] : {std::tuple(6, 1, 2), {3, 1, 2}}) {
+    for (const auto& [model, driver, receiver] : {std::tuple(6, 1, 2), {3, 1, 2}, {7, 1, 3}, {7, 2, 4}}) {
         SCOPED_TRACE(std::to_string(model) + " from port " + std::to_string(driver));
         TBench bench(model, driver, receiver);
         bench.Ask("SYST:CORR OFF");

@@ -52,16 +52,17 @@ TTable KitTable(TCalKits& kits) {
     const auto kit = [&kits](int row) -> TCalKit& { return *kits.Kit(row); };
     table.Columns = {
         {u"Label"_s, [=](int row) { return kit(row).Label(); },
-         TTable::TText{[=](int row, const QString& text) { kit(row).SetLabel(text); }}, 13},
+         TTable::TText{[=](int row, const QString& text) { kit(row).SetLabel(text); }}, 12},
         {u"Description"_s, [=](int row) { return kit(row).Description(); },
-         TTable::TText{[=](int row, const QString& text) { kit(row).SetDescription(text); }}, 30},
+         TTable::TText{[=](int row, const QString& text) { kit(row).SetDescription(text); }}, 34},
         {u"Select"_s,
          [&kits](int row) { return row == kits.ActiveIndex() ? u"_radiobutton_checked_"_s : u"_radiobutton_"_s; },
-         TTable::TAction([&kits](int row) { kits.SelectKit(row); })},
-        {u"Predefined"_s, [](int row) { return TranslateText(row < BuiltInKitCount ? u"Yes"_s : u"No"_s); }, {}},
+         TTable::TAction([&kits](int row) { kits.SelectKit(row); }), 6},
+        {u"Predefined"_s, [](int row) { return TranslateText(row < BuiltInKitCount ? u"Yes"_s : u"No"_s); }, {}, 8},
         {u"Modified"_s,
          [=](int row) { return kit(row).IsUnmodified() ? u"_checkbox_"_s : u"_checkbox_checked_"_s; },
-         {}},
+         {},
+         8},
     };
     return table;
 }
