@@ -20,6 +20,7 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
             EXPECT_TRUE(WaitUntil([&] { return program.Key(key).Checked(); })) << key.toStdString();
         };
         const int s = model == FourPortModel ? 1 : 0, r = model == FourPortModel ? 3 : 1;
+        program.Refresh();
         if (model == FourPortModel) {
             program.Press(u"bbERSelectPorts/2->4 S22,S42"_s);
             program.Refresh();
