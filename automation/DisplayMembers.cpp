@@ -4,6 +4,8 @@
 #include "commands/TraceHandlers.h"
 #include "commands/Traces.h"
 #include "foundation/Keywords.h"
+#include "foundation/RemoteErrors.h"
+#include "foundation/TextConversions.h"
 #include "program/Program.h"
 
 using namespace Qt::StringLiterals;
@@ -31,12 +33,18 @@ constexpr auto OfPrintOptions = Of<PrintOptionsOf, F>;
 template <auto F>
 constexpr auto OfMarkers = Of<MarkersOf, F>;
 
+// Red, green, blue; of each number the low byte counts.
+TColor ColourOfBytes(std::span<const double> parts) {
+    if (parts.size() != 3) throw TAbortError(RemoteErrors::Parameter);
+    return MakeRGB(ToInt(parts[0]), ToInt(parts[1]), ToInt(parts[2]));
+}
+
 template <auto Getter>
 constexpr auto GetColour =
     OfProperties<[](TViewProperties& properties) { return ColourTriple((properties.*Getter)()); }>;
 template <auto Setter>
 constexpr auto SetColour = OfProperties<[](TViewProperties& properties, std::span<const double> colour) {
-    (properties.*Setter)(ColourFrom(colour));
+    (properties.*Setter)(ColourOfBytes(colour));
 }>;
 
 // The colours of a trace in all channels.
@@ -46,7 +54,7 @@ void GetTraceColour(TRemoteCall& call) {
 }
 template <auto Setter>
 void SetTraceColour(TRemoteCall& call) {
-    (PropertiesOf(call).*Setter)(call.Suffix() - 1, ColourFrom(call.ParamNumberList()));
+    (PropertiesOf(call).*Setter)(call.Suffix() - 1, ColourOfBytes(call.ParamNumberList()));
 }
 
 constexpr TKeyword<bool> ImageNames[] = {{"INV"_L1, true}, {"NORM"_L1, false}};

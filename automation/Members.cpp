@@ -12,7 +12,7 @@ namespace {
 QHash<QString, const TMemberRow*> AllRows() {
     QHash<QString, const TMemberRow*> rows;
     for (const auto& subject : {CalculateMembers, MarkerMembers, DisplayMembers, FileMembers, StimulusMembers,
-                                CorrectionMembers, OffsetMembers, SystemMembers})
+                                CorrectionMembers, CalibrationMembers, OffsetMembers, SystemMembers})
         for (const TMemberRow& row : subject()) {
             const QLatin1StringView name(row.Name.data(), static_cast<qsizetype>(row.Name.size()));
             rows.insert((name.startsWith("Application."_L1) ? u"PELDO."_s : u"PELDO.SCPI."_s) + name, &row);

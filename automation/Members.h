@@ -18,7 +18,7 @@ struct TMemberRow {
     };
 
     std::string_view Name;                  // "SENSe.FREQuency.STARt", or "Application.NAME"
-    void (*Run)(TRemoteCall&) = nullptr;    // reads a property, or is the method; without it there is an error 200
+    void (*Run)(TRemoteCall&) = nullptr;    // reads a property, or is the method
     void (*Write)(TRemoteCall&) = nullptr;  // a property
     unsigned Flags = Plain;
 };
@@ -30,8 +30,9 @@ std::span<const TMemberRow> DisplayMembers();
 std::span<const TMemberRow> FileMembers();
 std::span<const TMemberRow> StimulusMembers();
 std::span<const TMemberRow> CorrectionMembers();
+std::span<const TMemberRow> CalibrationMembers();
 std::span<const TMemberRow> OffsetMembers();
 std::span<const TMemberRow> SystemMembers();
 
-// The row of a member of this interface: "PELDO.SCPI.SENSe.FREQuency". One without a row does not work yet.
+// The row of a member of this interface: "PELDO.SCPI.SENSe.FREQuency".
 const TMemberRow& FindMemberRow(const QString& interface, const TBusMember& member);

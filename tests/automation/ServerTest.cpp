@@ -263,6 +263,28 @@ TEST_F(AutomationServer, WhoAsksForMuchHoldsUpNobody) {
     EXPECT_TRUE(std::ranges::none_of(greedy, [](const QDBusPendingCall& call) { return call.isError(); }));
 }
 
+TEST_F(AutomationServer, CalibratesAChannel) {
+    const QString correction = u"/SCPI/SENSe/1/CORRection"_s, collection = correction + u"/COLLect"_s;
+    const QString acquire = collection + u"/ACQuire"_s, terms = correction + u"/COEFficient"_s;
+    Call(collection + u"/METHod"_s, u"SOLT1"_s, {1});
+    for (const QString& standard : {u"SHORt"_s, u"OPEN"_s, u"LOAD"_s})
+        EXPECT_EQ(Call(acquire, standard, {1}).errorMessage(), QString());
+    Call(collection, u"SAVE"_s);
+    EXPECT_EQ(Call(correction, u"GetTYPE"_s, {1}).arguments(), (QVariantList{u"SOLT1"_s, 1, 1}));
+    EXPECT_EQ(Call(acquire, u"THRU"_s, {2.0}).errorName(), Hresult(220));
+    EXPECT_EQ(Call(acquire, u"THRU"_s, {Numbers({1, 2})}).errorName(), Hresult(222));
+
+    // Terms have names, and what has another one is nothing.
+    const auto read = [&](const QString& name, int receiver) { return Call(terms, u"GetDATA"_s, {name, receiver, 1}); };
+    const auto numbers = [&](const QString& name) {
+        return qdbus_cast<QList<double>>(read(name, 1).arguments().value(0));
+    };
+    EXPECT_EQ(numbers(u"es"_s).size(), 2 * Model.Range.PointCount());
+    EXPECT_EQ(numbers(u"XY"_s), QList<double>(2 * Model.Range.PointCount()));
+    EXPECT_EQ(read(u"ES"_s, 2).errorName(), Hresult(220));
+    EXPECT_EQ(Call(terms, u"SetDATA"_s, {u"XY"_s, 1, 1, Numbers({1, 0})}).errorName(), Hresult(220));
+}
+
 TEST_F(AutomationServer, TellsListenersWhatTheSweepDoes) {
     const QString path = u"/SCPI/EVENts"_s;
     // A timer that starts when it hears its signal.
@@ -311,32 +333,16 @@ TEST_F(AutomationServer, BrowsersSeeWhatExistsAndCanBeRead) {
     EXPECT_EQ(introspect(u"/SCPI/SENSe"_s).count(u"<node name="_s), 2);
 }
 
-// What these names begin with does not work yet.
-constexpr QStringView Missing[] = {
-    u"PELDO.SCPI.SENSe.CORRection.GetTYPE",        u"PELDO.SCPI.SENSe.CORRection.COLLect.CLEar",
-    u"PELDO.SCPI.SENSe.CORRection.COLLect.SAVE",   u"PELDO.SCPI.SENSe.CORRection.COLLect.ACQuire",
-    u"PELDO.SCPI.SENSe.CORRection.COLLect.METHod", u"PELDO.SCPI.SENSe.CORRection.COLLect.DATA",
-    u"PELDO.SCPI.SENSe.CORRection.COEFficient",    u"PELDO.SCPI.SENSe.CORRection.EXTension.AUTO",
-};
-
-TEST(AutomationMembers, DoSomethingOrAreListedAsMissing) {
-    std::vector<QStringView> unused(std::begin(Missing), std::end(Missing));
+TEST(AutomationMembers, EachDoesSomething) {
     const std::function<void(const TBusNode&, const QString&)> check = [&](const TBusNode& node, const QString& path) {
         const QString interface = path.isEmpty() ? u"PELDO.Application"_s : u"PELDO"_s + path;
         for (const TBusMember& member : node.Members) {
             if (member.Kind == TBusMember::TKind::Signal) continue;
-            const QString name = interface + u'.' + member.Name;
             const TMemberRow& row = FindMemberRow(interface, member);
-            const auto entry =
-                std::ranges::find_if(Missing, [&name](QStringView start) { return name.startsWith(start); });
-            EXPECT_EQ(entry == std::end(Missing), row.Run != nullptr) << name.toStdString();
-            if (entry != std::end(Missing) && !row.Run)
-                std::erase(unused, *entry);
-            else
-                EXPECT_EQ(row.Write != nullptr, member.Writable) << name.toStdString();
+            EXPECT_TRUE(row.Run) << interface.toStdString() << '.' << member.Name.toStdString();
+            EXPECT_EQ(row.Write != nullptr, member.Writable) << interface.toStdString() << member.Name.toStdString();
         }
         for (const TBusNode& child : node.Children) check(child, path + u'.' + child.Name);
     };
     check(BusTree(), {});
-    EXPECT_TRUE(unused.empty()) << "no longer missing: " << unused.front().toString().toStdString();
 }
