@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "calibration/FactoryData.h"
+#include "calibration/Solvers.h"
 #include "foundation/TextConversions.h"
 
 // What frames and reduction look up in the factory's power tables, for each point of a sweep.
@@ -60,16 +61,11 @@ size_t Nearest(size_t first, size_t count, double wanted, F valueAt) noexcept {
     return best;
 }
 
-// The level code for a power, from those of three codes: the amplitude is nearly a parabola of the code.
+// The level code for a power, from those of three codes: the amplitude is what changes evenly.
 double SolveSourceCode(const int* codes, const float* powers, double wanted) noexcept {
-    const double q0 = Amplitude(powers[0]), q = Amplitude(wanted) - q0;
-    const double d1 = codes[1] - codes[0], d2 = codes[2] - codes[0];
-    const double s1 = (Amplitude(powers[1]) - q0) / d1, s2 = (Amplitude(powers[2]) - q0) / d2;
-    const double a = (s2 - s1) / (d2 - d1), b = s2 - d2 * a;
-    const double root = b * b + 4 * a * q;
-    // The first form holds for a straight line as well, where the usual one divides 0 by 0.
-    const double x = !(root > 0) ? q / s2 : b >= 0 ? 2 * q / (b + std::sqrt(root)) : (std::sqrt(root) - b) / (2 * a);
-    return std::floor(Limit(x + codes[0], 0.0, static_cast<double>(MostLevelCode)) + 0.5);
+    const double code = SolveCode({codes[0], codes[1], codes[2]},
+                                  {Amplitude(powers[0]), Amplitude(powers[1]), Amplitude(powers[2])}, Amplitude(wanted));
+    return std::floor(Limit(code, 0.0, static_cast<double>(MostLevelCode)) + 0.5);
 }
 
 // ---- QJ

@@ -66,3 +66,14 @@ TComplex SolveTransmission(const TStandardReading& thru, TComplex isolation, con
     const TComplex mismatch = 1.0 + Divide(port.Es * (match - port.Ed), port.Er);
     return Divide(Divide(thru.Reading - isolation, mismatch), thru.Actual);
 }
+
+double SolveCode(const std::array<int, 3>& codes, const std::array<double, 3>& values, double wanted) noexcept {
+    const double y = wanted - values[0];
+    const double d1 = codes[1] - codes[0], d2 = codes[2] - codes[0];
+    const double s1 = (values[1] - values[0]) / d1, s2 = (values[2] - values[0]) / d2;
+    const double a = (s2 - s1) / (d2 - d1), b = s2 - d2 * a;
+    const double root = b * b + 4 * a * y;
+    // The first form holds for a straight line as well, where the usual one divides 0 by 0.
+    const double x = !(root > 0) ? y / s2 : b >= 0 ? 2 * y / (b + std::sqrt(root)) : (std::sqrt(root) - b) / (2 * a);
+    return x + codes[0];
+}

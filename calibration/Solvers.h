@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "foundation/ComplexMaths.h"
@@ -32,3 +33,6 @@ TPortTerms SolvePort(std::span<const TStandardReading> standards) noexcept;
 // the standard.
 TComplex SolveTransmission(const TStandardReading& thru, TComplex isolation, const TPortTerms& port,
                            TComplex match) noexcept;
+
+// The code of a source that gives `wanted`, from what three rising codes give: nearly a parabola. Not limited.
+double SolveCode(const std::array<int, 3>& codes, const std::array<double, 3>& values, double wanted) noexcept;

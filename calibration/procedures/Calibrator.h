@@ -2,8 +2,10 @@
 
 #include <QCoroTask>
 #include <optional>
+#include <vector>
 
 #include "calibration/Calibr.h"
+#include "calibration/FactoryData.h"
 #include "calibration/procedures/PortExtension.h"
 #include "foundation/Event.h"
 #include "instrument/Device.h"
@@ -12,6 +14,12 @@
 class TProcedureFrame;
 struct TProcedures;
 struct TScannerModule;
+
+// What the source sent at a point, by the sensor and by the receiver of the reference; MHz, dBm, dB.
+struct TSourceLevel {
+    double Frequency, Power, Receiver;
+};
+using TSourceLevels = std::vector<TSourceLevel>;
 
 // The calibration procedures. The sweep engine reaches them as its services.
 //
@@ -96,6 +104,14 @@ public:
     QCoro::Task<std::optional<TLinearity>> LinearityCheck();
     double RatedSourcePower(double f) const noexcept;
 
+    // The factory's table of what the source sends with which codes, measured by the sensor at port 1; with the QJ
+    // family at PowerCalPort(), and the instrument takes the table at once. The others' waits for a decision. The 6207
+    // family has no such table: false.
+    QCoro::Task<bool> FactoryPowerCalibrate();
+    bool HasMeasuredPowerTable() const noexcept { return !FMeasuredPowerTable.empty(); }
+    QCoro::Task<bool> ApplyPowerCalibration();  // the instrument takes it
+    void CancelPowerCalibration();
+
     QCoro::Task<bool> OpenPowerMeter() override;
     void ClosePowerMeter() override;
     bool PowerMeterReady() override;
@@ -107,7 +123,12 @@ public:
 private:
     void CheckOutput() const;
     void CheckSource() const;
-    void CheckPowerMeter() const;
+    void MeasureBareSource(TProcedureFrame& frame);
+    // A sweep of a range that measures the source. Empty when it was cancelled.
+    QCoro::Task<TSourceLevels> MeasureLevels(TProcedureFrame& frame, TRange& range, QString title);
+    QCoro::Task<bool> MeasurePowerTable();
+    QCoro::Task<std::vector<TQJv1PowerCalPoint>> MeasureQJPowerTable();
+    QCoro::Task<bool> InstallPowerTable(std::vector<TPowerCalPoint> table, std::vector<TQJv1PowerCalPoint> qjTable);
 
     TProcedures& FProcedures;
     TScannerModule& FModule;
@@ -115,4 +136,5 @@ private:
     bool FRetainCalibration = false;
     int FPortSelection = 0;
     int FPowerCalPort = 0;
+    std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied
 };

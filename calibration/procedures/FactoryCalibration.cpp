@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "calibration/CalibrationStream.h"
+#include "calibration/procedures/FactoryStimulus.h"
 #include "calibration/procedures/ProcedureFrame.h"
 #include "calibration/procedures/Procedures.h"
 #include "foundation/Translate.h"
@@ -43,6 +44,8 @@ std::vector<double> QJFrequencies(const TStimulusLimits& limits) {
     return frequencies;
 }
 
+}  // namespace
+
 void SetFactoryStimulus(TRange& range, TInstrument& instrument) {
     const TStimulusLimits limits = instrument.Planner().Limits();
     range.SetIFBW(300);
@@ -57,8 +60,6 @@ void SetFactoryStimulus(TRange& range, TInstrument& instrument) {
     const TServiceBand& last = limits.ServiceGrid.back();
     range.SetPoints(last.First + 1 + static_cast<int>((limits.MaxFrequency - last.Start) / last.Step + 0.5));
 }
-
-}  // namespace
 
 QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     // The others keep their factory data in another form.

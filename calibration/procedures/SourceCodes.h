@@ -1,7 +1,28 @@
 #pragma once
 
+#include <QString>
+
+#include "foundation/Errors.h"
+#include "foundation/RemoteErrors.h"
+#include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
+
+// What the power procedures share.
+
+// One that cannot be done ends with this.
+inline void Require(bool condition, const QString& problem) {
+    if (!condition) throw TAbortError(RemoteErrors::Execution.Number, TranslateText(problem));
+}
+
+inline QString PowerTitle() {
+    return TranslateText(QStringLiteral("Power Calibration"));
+}
+
+inline void RequireSensor(bool receives, const TRange& range) {
+    Require(receives, TranslateText(QStringLiteral("The power sensor does not receive the signal of port")) + u' ' +
+                          QString::number(range.PowerMeasurementPort() + 1));
+}
 
 // The source of a ZM4800 analyzer at codes that a procedure chooses, while the factory power correction is off. They
 // count from the next sweep on, and what was before comes back with the end of this object.

@@ -9,7 +9,6 @@
 #include "calibration/procedures/Procedures.h"
 #include "calibration/procedures/SourceCodes.h"
 #include "foundation/Files.h"
-#include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -26,10 +25,6 @@ using namespace std::chrono_literals;
 constexpr double MostDeviation = 40;
 
 constexpr double MostPower = 3;  // that any source is rated for, dBm
-
-[[noreturn]] void GiveUp(const QString& text) {
-    throw TAbortError(RemoteErrors::Execution.Number, text);
-}
 
 }  // namespace
 
@@ -71,21 +66,31 @@ QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port
 // ---- Conditions
 
 void TCalibrator::CheckOutput() const {
-    if (FModule.Scanner.DisableRFOut()) GiveUp(TranslateText(QStringLiteral("The RF output is off")));
+    Require(!FModule.Scanner.DisableRFOut(), QStringLiteral("The RF output is off"));
 }
 
 // Without a signal of a known level there is nothing to correct.
 void TCalibrator::CheckSource() const {
     CheckOutput();
-    if (FModule.Switches.FactoryPowerCorrectionDisabled)
-        GiveUp(TranslateText(QStringLiteral("The power correction of the analyzer is off")));
-    if (FModule.Driver().PowerCalFailed())
-        GiveUp(TranslateText(QStringLiteral("The analyzer has no factory power calibration")));
+    Require(!FModule.Switches.FactoryPowerCorrectionDisabled,
+            QStringLiteral("The power correction of the analyzer is off"));
+    Require(!FModule.Driver().PowerCalFailed(), QStringLiteral("The analyzer has no factory power calibration"));
 }
 
-// Before the end of the frame, which closes the sensor.
-void TCalibrator::CheckPowerMeter() const {
-    if (FProcedures.PowerMeter.State() == TMeterState::Error) GiveUp(FProcedures.PowerMeter.Problem());
+QCoro::Task<TSourceLevels> TCalibrator::MeasureLevels(TProcedureFrame& frame, TRange& range, QString title) {
+    const bool done = co_await frame.Measure(std::move(title), false);
+    // Before the end of the frame, which closes the sensor.
+    const TPowerMeter& meter = FProcedures.PowerMeter;
+    Require(!range.PowerMeasurement() || meter.State() != TMeterState::Error, meter.Problem());
+    CheckOutput();  // it may have been switched off meanwhile
+    TSourceLevels levels;
+    if (!done) co_return levels;
+    const TFPoints& points = range.Points();
+    const size_t port = static_cast<size_t>(range.PowerMeasurementPort());
+    for (size_t i = 0; i < points.Frequency.size(); ++i)
+        levels.push_back(
+            {points.Frequency[i], points.Level[port][i], 20 * std::log10(std::abs(points.Aux[port][i]))});
+    co_return levels;
 }
 
 // ---- Procedures
@@ -102,7 +107,7 @@ QCoro::Task<bool> TCalibrator::ZeroPowerSensor() {
     TPowerMeter& meter = FProcedures.PowerMeter;
     const bool zeroed = co_await FModule.Wait.WaitFor(meter.Zero(), TranslateText(QStringLiteral("Zeroing")), 10s);
     if (zeroed) co_return true;
-    if (!meter.IsOpening() && meter.State() != TMeterState::Zeroing) GiveUp(meter.Problem());
+    Require(meter.IsOpening() || meter.State() == TMeterState::Zeroing, meter.Problem());
     meter.Abort();
     co_return false;
 }
@@ -125,17 +130,14 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
         range.SetOutputPower(std::min(0.0, rated - 2.5));
     }
     range.SetPowerMeasurement(true);
-    const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Power Calibration")), false);
-    CheckPowerMeter();
-    CheckOutput();  // it may have been switched off meanwhile
-    if (!done) co_return false;
+    const TSourceLevels levels = co_await MeasureLevels(*frame, range, PowerTitle());
+    if (levels.empty()) co_return false;
     CheckSource();
 
     TPowerAdjust table;
     table.BuildFromMeasurement(range);
-    const auto far = [](const TPowerAdjPoint& point) { return !(std::abs(point.Adjustment) < MostDeviation); };
-    if (std::ranges::any_of(table.Points(), far))
-        GiveUp(TranslateText(QStringLiteral("The power sensor does not receive the signal of port 1")));
+    const auto near = [](const TPowerAdjPoint& point) { return std::abs(point.Adjustment) < MostDeviation; };
+    RequireSensor(std::ranges::all_of(table.Points(), near), range);
     view.PowerAdjust() = table;
     view.UpdatePowerCorrectionState();
     frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled);
@@ -150,30 +152,11 @@ double TCalibrator::RatedSourcePower(double f) const noexcept {
 
 // ---- Linearity
 
-namespace {
-
-struct TLevelPoint {
-    double Frequency, Power, Receiver;  // MHz, dBm, dB
-};
-
-std::vector<TLevelPoint> MeasuredLevels(const TRange& range) {
-    const TFPoints& points = range.Points();
-    std::vector<TLevelPoint> levels;
-    for (size_t i = 0; i < points.Frequency.size(); ++i)
-        levels.push_back({points.Frequency[i], points.Level[0][i], 20 * std::log10(std::abs(points.Aux[0][i]))});
-    return levels;
-}
-
-}  // namespace
-
 QCoro::Task<std::optional<TCalibrator::TLinearity>> TCalibrator::LinearityCheck() {
     auto frame = TProcedureFrame::Begin(FProcedures, {.Raw = true, .InternalTrigger = true});
     if (!frame) co_return std::nullopt;
     CheckOutput();
-    TCorrectionSwitches& switches = FModule.Switches;
-    for (const auto correction :
-         {&TCorrectionSwitches::FactoryPowerCorrectionDisabled, &TCorrectionSwitches::ReceiverCorrectionDisabled})
-        frame->Disable(correction, switches.*correction);
+    MeasureBareSource(*frame);
     TRange& range = frame->TemporaryRange();
     {
         const TRangeUpdate update(range);
@@ -185,20 +168,17 @@ QCoro::Task<std::optional<TCalibrator::TLinearity>> TCalibrator::LinearityCheck(
     TSourceCodes source(FModule);
     const QString title = TranslateText(QStringLiteral("Linearity Check"));
     const TZM4800Settings& planner = FModule.Instrument.SyntZM4800.Settings();
-    std::array<std::vector<TLevelPoint>, 2> levels;
+    std::array<TSourceLevels, 2> levels;
     for (const bool up : {false, true}) {
         source.Set(up ? planner.UpCode : planner.DownCode, 0);
-        const bool done = co_await frame->Measure(title, false);
-        CheckPowerMeter();
-        CheckOutput();
-        if (!done) co_return std::nullopt;
-        levels[up] = MeasuredLevels(range);
+        levels[up] = co_await MeasureLevels(*frame, range, title);
+        if (levels[up].empty()) co_return std::nullopt;
     }
 
     TLinearity result;
     QString log;
     for (size_t i = 0; i < levels[0].size(); ++i) {
-        const TLevelPoint &down = levels[0][i], &up = levels[1][i];
+        const TSourceLevel &down = levels[0][i], &up = levels[1][i];
         const double nonlinearity = std::abs((up.Power - down.Power) - (up.Receiver - down.Receiver));
         result.Nonlinearity = std::max(result.Nonlinearity, nonlinearity);
         result.Clearance = std::max(result.Clearance, RatedSourcePower(up.Frequency) - up.Power);

@@ -6,12 +6,10 @@
 #include <functional>
 #include <string>
 
-#include "calibration/procedures/Procedures.h"
-#include "foundation/ByteBlocks.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "tests/calibration/procedures/Instrument.h"
 #include "tests/support/SimulatedPowerMeter.h"
-#include "tests/traces/Model.h"
 
 // The power sensor at port 1 makes the analyzer send what it is set to.
 
@@ -20,12 +18,11 @@ using testing::IsEmpty;
 namespace {
 
 // A program at an analyzer that the factory has calibrated, with a sensor at port 1.
-struct TBench {
-    explicit TBench(int modelIndex) : Analyzer(Server, modelIndex), Model(modelIndex) {
-        Server.Attach(Model.Instrument.Device);
-        RunTask(Model.Instrument.SyntZM4800.BuildTables());
-        Scanner.Connect();
-        EXPECT_TRUE(WaitUntil([&] { return Scanner.Ready(); }));
+struct TBench : TConnectedModel {
+    explicit TBench(int modelIndex) : TConnectedModel(modelIndex) {
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        EXPECT_TRUE(Connect());
+        Analyzer.TakeComplaints();  // of oscillators that are not tuned yet
         Sensor = std::make_unique<TSimulatedPowerMeter>(Analyzer, 1);
     }
     ~TBench() {
@@ -34,17 +31,11 @@ struct TBench {
         EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
     }
 
-    // The factory's table, to which the source has changed by so many dB since then.
-    void ReadPowerTable(double (*change)(double f)) {
-        const QByteArray memory = Analyzer.Device().Memory(0, 0x80000);
-        const auto table = NumberAt<uint32_t>(memory, 4141);
-        std::vector<TPowerCalPoint>& points = Model.Module.Factory.PowerTable;
-        points.resize(static_cast<size_t>(NumberAt<int32_t>(memory, table + 32)));
-        std::memcpy(points.data(), memory.data() + table + 36, points.size() * sizeof points[0]);
-        for (TPowerCalPoint& point : points)
+    // The source has changed by so many dB since the factory measured it.
+    void ChangeSource(double (*change)(double f)) {
+        for (TPowerCalPoint& point : Model.Module.Factory.PowerTable)
             for (auto& powers : point.StepPower)
                 for (float& power : powers) power -= static_cast<float>(change(point.Frequency));
-        Model.Module.Factory.LevelCodes = LevelCodeTable(Model.Instrument.Device.ModelIndex());
     }
 
     // What a procedure comes to: "done", "cancelled" or why not.
@@ -69,11 +60,6 @@ struct TBench {
         return Analyzer.Source().Power;
     }
 
-    TFakeUsbServer Server{-1};
-    TSimulatedAnalyzer Analyzer;
-    TModel Model;
-    TProcedures Procedures{Model.Channels};
-    TScanner& Scanner = Model.Module.Scanner;
     std::unique_ptr<TSimulatedPowerMeter> Sensor;
 };
 
@@ -84,7 +70,7 @@ TEST(PowerCalibration, ChannelSendsWhatItIsSetTo) {
     for (const int model : {0, 6}) {
         SCOPED_TRACE(model);
         TBench bench(model);
-        bench.ReadPowerTable(change);
+        bench.ChangeSource(change);
         EXPECT_NEAR(bench.SentPower(400, -10), -10 + change(400), 0.05);
         TRange& range = bench.Model.Range;
         range.SetStartFrequency(0);
@@ -104,7 +90,7 @@ TEST(PowerCalibration, ChannelSendsWhatItIsSetTo) {
 TEST(PowerCalibration, HoldsInOtherSweepsAsWell) {
     constexpr auto change = [](double f) { return 2 - f / 400; };
     TBench bench(0);
-    bench.ReadPowerTable(change);
+    bench.ChangeSource(change);
     TRange& range = bench.Model.Range;
     range.SetPoints(31);
     const auto calibratedPower = [&] {
@@ -148,7 +134,6 @@ TEST(PowerCalibration, IsThatAtThePortInFrontOfAnAdapter) {
 
 TEST(PowerCalibration, LeavesEverythingAsItWasWhenItFails) {
     TBench bench(0);
-    bench.ReadPowerTable([](double) { return 0.0; });
     const std::vector<TPowerCalPoint> factory = bench.Model.Module.Factory.PowerTable;
     TScanner& scanner = bench.Scanner;
     TCorrectionSwitches& switches = bench.Model.Module.Switches;
@@ -247,4 +232,80 @@ TEST(PowerCalibration, LinearityIsComparedWithTheReceivers) {
     const QList<QByteArray> lines = ReadRegularFile(DataFolder() + QStringLiteral("Power.log")).split('\n');
     ASSERT_EQ(lines.size(), 22);
     EXPECT_EQ(lines[5], "Freq   325.01 PUp   8.75 PDown  -6.43 RUp   0.21 RDown -14.96 NL  0.014\r");
+}
+
+// The table in the instrument is as bad as can be; what is measured takes its place, and then levels are right.
+TEST(PowerCalibration, FactoryMeasuresTheTableOfTheInstrument) {
+    for (const int model : {6, 9}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        TCalibrator& calibrator = bench.Procedures.Calibrator;
+        TFactoryData& factory = bench.Model.Module.Factory;
+        const bool fourPorts = bench.Model.Instrument.Device.Facts().Ports == 4;
+        for (TPowerCalPoint& point : factory.PowerTable) point.StepPower = {};
+        for (TQJv1PowerCalPoint& point : factory.QJPowerTable) point.Power += 4;
+        const auto sentPower = [&] { return bench.SentPower(700, -13); };
+        const double before = sentPower();
+        EXPECT_GT(std::abs(before + 13), 1);
+
+        ASSERT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "done");
+        EXPECT_EQ(calibrator.HasMeasuredPowerTable(), !fourPorts);
+        if (!fourPorts) {
+            EXPECT_NEAR(sentPower(), before, 0.01) << "not before it is applied";
+            ASSERT_EQ(bench.Run(calibrator.ApplyPowerCalibration()), "done");
+        }
+        factory = {};
+        ASSERT_TRUE(RunTask(bench.Procedures.Flash.Load()));
+        EXPECT_LT(factory.PowerCalDate.secsTo(QDateTime::currentDateTime()), 100);
+        const TRangeSettings& limits = bench.Model.Range.Settings();
+        for (double f = std::max(limits.MinFrequency * 1.7, 21.0); f < limits.MaxFrequency; f = f * 1.6 + 9.3)
+            for (double power = limits.MinPower; power <= calibrator.RatedSourcePower(f) - 0.5; power += 9.1)
+                EXPECT_NEAR(bench.SentPower(f, power), power, fourPorts ? 0.2 : 0.05) << f;
+    }
+}
+
+TEST(PowerCalibration, FactoryTableStaysUntilThereIsAWholeNewOne) {
+    for (const int model : {0, 7}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        TCalibrator& calibrator = bench.Procedures.Calibrator;
+        TInstrument& instrument = bench.Model.Instrument;
+        const TFactoryData& factory = bench.Model.Module.Factory;
+        const auto powers = [&] { return std::pair(factory.SourcePowerSettingAt(-7, 812.3), factory.PowerCalDate); };
+        const auto before = powers();
+        const double sent = bench.SentPower(812.3, -7);
+        const auto expectAsBefore = [&] {
+            EXPECT_EQ(powers(), before);
+            EXPECT_FALSE(calibrator.HasMeasuredPowerTable());
+            EXPECT_EQ(bench.Scanner.DefaultLevelCode, 800);
+            EXPECT_EQ(instrument.SynthQJ.Settings().AttMode, TQJMode::Standart);
+            EXPECT_FALSE(bench.Model.Module.Switches.FactoryPowerCorrectionDisabled);
+            EXPECT_NEAR(bench.SentPower(812.3, -7), sent, 0.01);
+        };
+
+        // After the sensor has been read, among the sweeps that follow.
+        int sweeps = 0;
+        QString last;
+        const TListener progress = bench.Model.Module.Wait.OnProgress.Listen([&](const QString& title, int, int) {
+            if (!title.isEmpty() && title != last && ++sweeps == 4) CallOnMain([&] { bench.Model.Module.Wait.Cancel(); });
+            last = title;
+        });
+        EXPECT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "cancelled");
+        expectAsBefore();
+
+        bench.Sensor->Connect(2);
+        EXPECT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "The power sensor does not receive the signal of port 1");
+        expectAsBefore();
+    }
+}
+
+TEST(PowerCalibration, FactoryTableThatCannotBeWrittenIsNotUsed) {
+    TBench bench(0);
+    TCalibrator& calibrator = bench.Procedures.Calibrator;
+    const QDateTime before = bench.Model.Module.Factory.PowerCalDate;
+    ASSERT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "done");
+    bench.Analyzer.UnplugAfterMemoryBytes(30000);
+    EXPECT_THAT(bench.Run(calibrator.ApplyPowerCalibration()), testing::HasSubstr("Restore EEPROM"));
+    EXPECT_EQ(bench.Model.Module.Factory.PowerCalDate, before);
+    EXPECT_TRUE(calibrator.HasMeasuredPowerTable()) << "it can be tried again";
 }
