@@ -121,6 +121,9 @@ public:
     TAutoPortExtension AutoExtension;
 
 private:
+    // Of the receivers that hear something while this port drives.
+    QCoro::Task<bool> CompareIntermediateFrequencies(int source);
+
     void CheckOutput() const;
     void CheckSource() const;
     void MeasureBareSource(TProcedureFrame& frame);

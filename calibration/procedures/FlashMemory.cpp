@@ -142,7 +142,10 @@ QCoro::Task<> TFlashMemory::ReadFactoryData() {
     const int model = FModule.Instrument.Device.ModelIndex();
 
     FactoryCalibr.ResetCalibration();
+    // The start-up finds out the factors; whoever reads the data again later leaves them.
+    const std::array<TComplex, 4> factors = FModule.Factory.AlternativeIfFactors;
     FModule.Factory = {};
+    FModule.Factory.AlternativeIfFactors = factors;
     FModule.Factory.LevelCodes = LevelCodeTable(model);
     FStoredTerms.clear();
     TZM4800Settings settings = FModule.Instrument.SyntZM4800.Settings();
@@ -187,7 +190,8 @@ QCoro::Task<bool> TFlashMemory::Save() {
     if (!frame) co_return false;
 
     // They would lie elsewhere, or be overwritten.
-    const bool hasIfFactors = co_await ReadIfFactors();
+    const bool stored = co_await ReadIfFactors();
+    const bool hasIfFactors = stored || KnowsIfFactors();
     const TZM4800Settings& synthesizers = FModule.Instrument.SyntZM4800.Settings();
     // Terms that are still incomplete don't take the place of good ones.
     QByteArray terms = Facts().Ports == 4 ? WriteFactoryRecords(FactoryCalibr) : WriteFactoryCalibration(FactoryCalibr);
@@ -313,7 +317,14 @@ QCoro::Task<bool> TFlashMemory::ReadIfFactors() {
     co_return factors.has_value();
 }
 
+// Those of ports that have heard nothing yet are missing.
+bool TFlashMemory::KnowsIfFactors() const noexcept {
+    const std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
+    return Facts().TwoIfFilters && std::ranges::find(factors, 1.0) == factors.end();
+}
+
 QCoro::Task<bool> TFlashMemory::SaveIfFactors() {
+    if (!KnowsIfFactors()) co_return false;
     const int connection = FModule.Scanner.ConnectionNumber();
     const uint32_t address = co_await IfFactorsAddress(connection);
     if (address == 0) co_return false;

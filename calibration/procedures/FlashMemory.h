@@ -52,7 +52,7 @@ public:
     QCoro::Task<bool> Restore(QString path);
 
     // The factors for the alternative intermediate frequency of the QJ family are found out by the program. The
-    // instrument keeps them: false when it holds none, or has no place for them.
+    // instrument keeps them once all are known: false when it holds none, or has no place for them.
     QCoro::Task<bool> ReadIfFactors();
     QCoro::Task<bool> SaveIfFactors();
 
@@ -67,6 +67,7 @@ private:
     QCoro::Task<bool> WriteChunk(int connection, uint32_t address, QByteArray data);
     QCoro::Task<> WriteArea(QByteArray data, QString rescue);
     QCoro::Task<uint32_t> IfFactorsAddress(int connection);
+    bool KnowsIfFactors() const noexcept;
     QString RescueFile() const;
 
     TProcedures& FProcedures;

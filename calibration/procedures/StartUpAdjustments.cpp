@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "calibration/procedures/ProcedureFrame.h"
 #include "calibration/procedures/Procedures.h"
@@ -113,8 +114,9 @@ QCoro::Task<bool> FindOscillatorCodes(TProcedures& procedures) {
     co_return true;
 }
 
-// What makes the second half of the readings equal to the first. 1 when there was nothing but noise.
-TComplex FactorOf(std::span<const TComplex> readings) {
+// What makes the second half of the readings equal to the first. `former` when there was little more than noise.
+TComplex FactorOf(std::span<const TComplex> readings, TComplex former) {
+    constexpr double steady = 0.999;  // 20 dB above the noise
     const size_t half = readings.size() / 2;
     const auto sum = [](std::span<const TComplex> part) {
         TComplex total = 0;
@@ -123,27 +125,10 @@ TComplex FactorOf(std::span<const TComplex> readings) {
             total += reading;
             size += std::abs(reading);
         }
-        return std::abs(total) > size / 2 ? total : 0;
+        return std::abs(total) > steady * size ? total : 0;
     };
     const TComplex main = sum(readings.first(half)), alternative = sum(readings.subspan(half));
-    return main == 0.0 || alternative == 0.0 ? 1 : main / alternative;
-}
-
-QCoro::Task<bool> CompareIntermediateFrequencies(TProcedures& procedures) {
-    TScannerModule& module = procedures.Channels.ScannerModule;
-    auto frame = TProcedureFrame::Begin(procedures, Options);
-    if (!frame) co_return false;
-    module.Factory.AlternativeIfFactors = {1, 1, 1, 1};
-    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, module.Switches.ReceiverCorrectionDisabled);
-    TRange& range = frame->TemporaryRange();
-    range.SetIFBW(100);
-    range.ReplacePoints(module.Instrument.SynthQJ.PlanStartupCalibration());
-    const bool done = co_await frame->Measure({}, true);
-    if (!done) co_return false;
-    const TFPoints& points = range.Points();
-    module.Factory.AlternativeIfFactors = {FactorOf(points.Aux[0]), FactorOf(points.Raw.Column(0, 0)),
-                                           FactorOf(points.Raw.Column(2, 0)), FactorOf(points.Raw.Column(3, 0))};
-    co_return true;
+    return main == 0.0 || alternative == 0.0 ? former : main / alternative;
 }
 
 }  // namespace
@@ -161,12 +146,31 @@ QCoro::Task<bool> TCalibrator::VcoCalibration() {
     co_return true;
 }
 
+QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source) {
+    auto frame = TProcedureFrame::Begin(FProcedures, Options);
+    if (!frame) co_return false;
+    std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
+    const std::array<TComplex, 4> former = std::exchange(factors, {1, 1, 1, 1});
+    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, FModule.Switches.ReceiverCorrectionDisabled);
+    TRange& range = frame->TemporaryRange();
+    range.SetIFBW(100);
+    range.ReplacePoints(FModule.Instrument.SynthQJ.PlanStartupCalibration());
+    const bool done = co_await frame->Measure({}, true);
+    factors = former;
+    if (!done) co_return false;
+    const TFPoints& points = range.Points();
+    factors = {FactorOf(points.Aux[static_cast<size_t>(source)], former[0]),
+               FactorOf(points.Raw.Column(source, source), former[1]),
+               FactorOf(points.Raw.Column(2, source), former[2]), FactorOf(points.Raw.Column(3, source), former[3])};
+    co_return true;
+}
+
 QCoro::Task<> TCalibrator::QJStartupCalibration() {
     if (FModule.Instrument.Device.DemoMode() || !FModule.Instrument.Device.Facts().TwoIfFilters) co_return;
+    FModule.Factory.AlternativeIfFactors = {1, 1, 1, 1};
     const bool known = co_await FProcedures.Flash.ReadIfFactors();
     if (known) co_return;
-    co_await Insist(FProcedures, &CompareIntermediateFrequencies);
-    const std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
-    // Later there may be something at all ports.
-    if (std::ranges::find(factors, 1.0) == factors.end()) co_await FProcedures.Flash.SaveIfFactors();
+    co_await Insist(FProcedures,
+                    [](TProcedures& procedures) { return procedures.Calibrator.CompareIntermediateFrequencies(0); });
+    co_await FProcedures.Flash.SaveIfFactors();
 }

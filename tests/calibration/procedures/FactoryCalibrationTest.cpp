@@ -29,7 +29,7 @@ struct FactoryCalibration : testing::TestWithParam<int>, TConnectedModel {
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Models, FactoryCalibration, testing::Values(5, 6), NameOfModel);
+INSTANTIATE_TEST_SUITE_P(Models, FactoryCalibration, testing::Values(5, 6, 9), NameOfModel);
 
 TEST_P(FactoryCalibration, FindsTheInstrumentsOwnErrorsAndStoresThem) {
     const TFlashMemory& flash = Procedures.Flash;
@@ -40,7 +40,10 @@ TEST_P(FactoryCalibration, FindsTheInstrumentsOwnErrorsAndStoresThem) {
     }
 
     RunTask(Procedures.Flash.Load());
-    EXPECT_GT(flash.FactoryCalibr.Origin().Time, before);
+    // Four-port instruments keep the date of the power calibration alone.
+    if (Model.Instrument.Device.Facts().Ports == 2) {
+        EXPECT_GT(flash.FactoryCalibr.Origin().Time, before);
+    }
     EXPECT_FALSE(Model.Module.Driver().PowerCalFailed());
     const auto terms = Model.Module.Driver().FactoryTerms();
     ASSERT_TRUE(terms);
