@@ -87,6 +87,10 @@ public:
     // "F1" and so on, empty without.
     QString CorrectionLabel(int r, int s) const { return CalMethodLabel(AppliedMethod(r, s)); }
 
+    // Whether it would be lost with the program. Who has written it to a file says so.
+    bool IsUnsaved() const noexcept { return FCalRange && FSaved.lock() != FCalRange; }
+    void MarkSaved() const noexcept { FSaved = FCalRange; }
+
     // Another one, from a file or from the instrument. Terms without any method are none.
     void SetCalibration(TCalRange terms, TCalOrigin origin);
     // Neither calibration nor standards.
@@ -176,6 +180,7 @@ private:
     const TCalKitsModule& FKits;
 
     std::shared_ptr<const TCalRange> FCalRange;
+    mutable std::weak_ptr<const TCalRange> FSaved;
     TCalOrigin FOrigin;
 
     // All standards have the same frequencies.

@@ -227,8 +227,10 @@ bool ReadFactoryRecords(TCalibr& calibr, QByteArrayView records, QByteArrayView 
 
 bool SaveCalibrationFile(const TCalibr& calibr, const QString& path) {
     const QByteArray block = WriteCalibration(calibr);
-    if (!block.isEmpty()) WriteWholeFile(path, block);
-    return !block.isEmpty();
+    if (block.isEmpty()) return false;
+    WriteWholeFile(path, block);
+    calibr.MarkSaved();
+    return true;
 }
 
 bool LoadCalibrationFile(TCalibr& calibr, const QString& path) {

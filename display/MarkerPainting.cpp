@@ -96,6 +96,7 @@ public:
     TMarkerPainter(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables)
         : FCanvas(canvas), FFlags(flags), FGraph(graph), FPlot(graph.PlotRect), FKeepTables(keepTables) {}
 
+    void NoteCurves();
     void PaintFlags(TMeasurement& trace);
     void PaintMarkerTable(TMeasurement& trace) const;
 
@@ -120,7 +121,27 @@ private:
     const bool FKeepTables;
     std::vector<QRect> FFlagLabels;  // of the markers painted so far
     std::vector<QRect> FFlagPlaces;  // label and triangle
+    std::vector<QRect> FCurves;      // of the traces, in short pieces
 };
+
+// Where the traces of the graph run, closely enough to keep a table away from them.
+void TMarkerPainter::NoteCurves() {
+    constexpr int Pieces = 100;
+    for (const TMeasurement* const trace : FGraph.Traces) {
+        const TTraceDisplay shown = trace->Settings().TraceDisplay;
+        if (trace->IsSmithOrPolarFormat() || shown == TTraceDisplay::None || shown == TTraceDisplay::Memory) continue;
+        const TTraceAxis axis = trace->Axis();
+        const auto height = [&](int i) {
+            return ValueToPixel(FGraph, *trace, trace->GetValueAtStimulus(axis.At(double(i) / Pieces)));
+        };
+        for (int i = 0, from = height(0); i < Pieces; ++i) {
+            const int to = height(i + 1);
+            FCurves.emplace_back(FPlot.left() + i * FPlot.width() / Pieces, std::min(from, to),
+                                 FPlot.width() / Pieces + 1, std::abs(to - from) + 1);
+            from = to;
+        }
+    }
+}
 
 void TMarkerPainter::PaintFlags(TMeasurement& trace) {
     ForEachMarker(trace.Markers(), [&](TMarker& marker) {
@@ -388,11 +409,12 @@ std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace
     return wanted;
 }
 
-// The first of the places, or else of others spread over the plot, where the table hides no flag.
+// The first of the places, or else of others spread over the plot, where the table hides no flag, and no trace if there
+// is such a place.
 template <class F>
 std::optional<QPoint> TMarkerPainter::PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
                                                        const F& isFree) const {
-    for (const double y : {0.0, 1.0, 0.5})
+    for (const double y : {0.0, 1.0, 0.5, 0.25, 0.75})
         for (const double x : {0.0, 1.0, 0.5})
             places.emplace_back(FPlot.left() + ToInt(x * (FPlot.width() - size.width())),
                                 FPlot.top() + 1 + ToInt(y * (FPlot.height() - 1 - size.height())));
@@ -400,11 +422,19 @@ std::optional<QPoint> TMarkerPainter::PlaceBesideFlags(std::vector<QPoint> place
         const auto intersects = [&](const QRect& flag) { return flag.intersects(QRect(place, size)); };
         return std::ranges::any_of(FFlagPlaces, intersects) || std::ranges::any_of(FFlagLabels, intersects);
     };
-    const auto suits = [&](QPoint place) { return isFree(place) && !hidesFlag(place); };
-    // It stays while it can: flags that follow a search are never still.
-    if (std::ranges::find(places, present) != places.end() && suits(present)) return present;
-    const auto found = std::ranges::find_if(places, suits);
-    return found == places.end() ? std::nullopt : std::optional(*found);
+    const auto hidesCurve = [&](QPoint place, int distance) {
+        const QRect table = QRect(place, size).adjusted(-distance, -distance, distance, distance);
+        return std::ranges::any_of(FCurves, [&](const QRect& piece) { return piece.intersects(table); });
+    };
+    std::erase_if(places, [&](QPoint place) { return !isFree(place) || hidesFlag(place); });
+    if (places.empty()) return {};
+    // It stays while it can: flags that follow a search are never still, and neither are noisy traces.
+    const bool mayStay = std::ranges::find(places, present) != places.end();
+    if (mayStay && !hidesCurve(present, 0)) return present;
+    const auto found =
+        std::ranges::find_if(places, [&](QPoint place) { return !hidesCurve(place, FCanvas.LineHeight / 2); });
+    if (found != places.end()) return *found;
+    return mayStay ? present : places.front();
 }
 
 void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
@@ -473,6 +503,10 @@ void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView&
         traces = {&active};
     // Tables keep clear of all flags and stand beside those of the traces before them, so places are found in order.
     if (!canvas.Painter) {
+        const auto hasTable = [](const TMeasurement* trace) {
+            return trace->Markers().Count() > 0 || trace->Markers().EnableReference();
+        };
+        if (std::ranges::any_of(traces, hasTable)) painter.NoteCurves();
         for (TMeasurement* const trace : traces) painter.PaintFlags(*trace);
         for (TMeasurement* const trace : traces) painter.PaintMarkerTable(*trace);
         return;

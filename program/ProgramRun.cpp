@@ -85,6 +85,13 @@ void TProgramRun::LoadServer() {
 
 // ---- End
 
+bool TProgramRun::LosesCalibrations() const {
+    if (FProgram.Instrument.Device.AutoSave() && FProgram.StateFiles.KeepsCalibrations()) return false;
+    for (int i = 0; i < MaxChannelCount; ++i)
+        if (FProgram.Channels.ChannelView(i)->Calibr().IsUnsaved()) return true;
+    return false;
+}
+
 void TProgramRun::ExitProgram() {
     QCoreApplication::exit();
 }

@@ -20,6 +20,9 @@ public:
     // Loads the state that was kept, opens the door to remote clients, and connects to the analyzer.
     void Start();
 
+    // Whether a calibration has been made that the end of the program would lose.
+    bool LosesCalibrations() const;
+
     // Ends the event loop, and with it every dialog that is open. From anywhere: window, keys, signals, remote clients.
     void ExitProgram();
 

@@ -112,6 +112,8 @@ void TStateFiles::WriteState(const QString& name) {
     for (int i = 0; i < MaxChannelCount; ++i)
         FProgram.Channels.ChannelView(i)->SaveChannelState(ini, ChannelSection(i), FSaveType);
     ini.UpdateFile();
+    if (!KeepsCalibrations()) return;
+    for (int i = 0; i < MaxChannelCount; ++i) FProgram.Channels.ChannelView(i)->Calibr().MarkSaved();
 }
 
 bool TStateFiles::ReadState(const QString& name) {

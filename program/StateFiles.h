@@ -26,6 +26,7 @@ public:
     // What the channels' part of a state file includes.
     TSaveType SaveType() const noexcept { return FSaveType; }
     void SetSaveType(TSaveType type);
+    bool KeepsCalibrations() const noexcept { return FSaveType == TSaveType::Cal || FSaveType == TSaveType::All; }
     // "STAT", "CST", "DST", "CDST". A text counts by its beginning, in any letter case; another one throws TAbortError
     // 205.
     QString GetSaveTypeText() const;

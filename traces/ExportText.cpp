@@ -8,8 +8,10 @@
 QByteArray ExportHead(const TDevice& device) {
     const QLocale locale = QLocale::system();
     const QDateTime now = QDateTime::currentDateTime();
+    // The file outlives the memory of where it came from.
+    const QString source = device.DemoMode() ? QStringLiteral(", simulated data (Demo Mode)") : QString();
     const QString text = QStringLiteral("! %1\r\n! Date: %2 %3\r\n")
-                             .arg(device.IdentificationText(), locale.toString(now.date(), QLocale::ShortFormat),
-                                  now.toString(u"HH:mm:ss"));
+                             .arg(device.IdentificationText() + source,
+                                  locale.toString(now.date(), QLocale::ShortFormat), now.toString(u"HH:mm:ss"));
     return text.toUtf8();
 }

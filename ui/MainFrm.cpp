@@ -242,7 +242,9 @@ void TMainFrm::showEvent(QShowEvent* event) {
 void TMainFrm::closeEvent(QCloseEvent* event) {
     // The program ends in order first, and takes the window with it.
     event->ignore();
-    GuardedEvent([this] { FMain.Program.ProgramRun.ExitProgram(); });
+    TVxlButtonBar& exit = Keys.Bar(QStringLiteral("bbExit"));
+    const bool ask = FMain.Program.ProgramRun.LosesCalibrations() && FRemoteState == TRemoteState::Local && !exit.IsTopmost();
+    GuardedEvent([&] { ask ? exit.SetTopmost() : FMain.Program.ProgramRun.ExitProgram(); });
 }
 
 bool TMainFrm::eventFilter(QObject* watched, QEvent* event) {

@@ -5,6 +5,7 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPrintDialog>
 #include <QPushButton>
 #include <QRadioButton>
@@ -30,6 +31,8 @@ int Unprintable(double margin) {
 
 bool AskPrinter(QWidget* owner, TPicturePrinter& printer, const QString& action) {
     QPrintDialog dialog(&printer.Device, owner);
+    // To suggest names of files it reads from all that it finds, which may wait for ever.
+    for (QLineEdit* const edit : dialog.findChildren<QLineEdit*>()) edit->setCompleter(nullptr);
     if (auto* const buttons = dialog.findChild<QDialogButtonBox*>())
         if (QPushButton* const button = buttons->button(QDialogButtonBox::Ok)) button->setText(action);
     return dialog.exec() == QDialog::Accepted;

@@ -15,8 +15,6 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr double MillimetresPerInch = 25.4;
-
 // What two margins leave of a length. Printable strips thinner than 10 mm are of no use.
 double Between(double first, double second, double length) {
     return std::max(length - first - second, std::min(10.0, length));
@@ -47,8 +45,12 @@ bool TPicturePrinter::IsReady() {
     return true;
 }
 
+QRectF TPicturePrinter::PaperPlace(QSize picture) const {
+    return PicturePlace(Device.paperRect(QPrinter::Millimeter).size(), Margins, picture);
+}
+
 void TPicturePrinter::Paint(QPainter& painter, const QImage& picture) const {
-    const QRectF place = PicturePlace(Device.paperRect(QPrinter::Millimeter).size(), Margins, picture.size());
+    const QRectF place = PaperPlace(picture.size());
     const double x = painter.device()->logicalDpiX() / MillimetresPerInch;
     const double y = painter.device()->logicalDpiY() / MillimetresPerInch;
     painter.setRenderHint(QPainter::SmoothPixmapTransform);

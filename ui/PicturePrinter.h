@@ -4,6 +4,8 @@
 #include <QPrinter>
 #include <QRectF>
 
+constexpr double MillimetresPerInch = 25.4;
+
 // Distances from the edges of the paper, in whole millimetres.
 struct TPageMargins {
     int Left = 10;
@@ -28,6 +30,8 @@ public:
 
     // Whether there is something to print on. Looks for a printer once more when there was none.
     bool IsReady();
+    // Where on the paper a picture of this size goes, in millimetres.
+    QRectF PaperPlace(QSize picture) const;
     // Draws the page, on the device or on its preview.
     void Paint(QPainter& painter, const QImage& picture) const;
     // Throws TFileError when nothing was printed.

@@ -12,8 +12,10 @@
 #include <QPrintPreviewWidget>
 #include <QPushButton>
 #include <QScrollBar>
+#include <QTimer>
 
 #include "foundation/Errors.h"
+#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "ui/PageSetupFrm.h"
 #include "ui/PicturePrinter.h"
@@ -35,7 +37,7 @@ TPreviewer::TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& p
     pbPage = new QPrintPreviewWidget(&printer.Device);
     connect(pbPage, &QPrintPreviewWidget::paintRequested, this, Guarded([this](QPrinter* page) {
                 QPainter painter(page);
-                FPrinter.Paint(painter, FPicture);
+                FPrinter.Paint(painter, PictureForScreen());
             }));
 
     auto* const tools = new QHBoxLayout;
@@ -78,6 +80,20 @@ void TPreviewer::Scale(int index) {
         pbPage->fitInView();
     else if (index >= 0)
         pbPage->setZoomFactor(Percents[index] / 100.0);
+    pbPage->updatePreview();
+}
+
+// Drawn much smaller than it is, it would lose thin lines, and minus signs with them.
+QImage TPreviewer::PictureForScreen() const {
+    const double inches = FPrinter.PaperPlace(FPicture.size()).width() / MillimetresPerInch;
+    const int width = RoundToInt(inches * logicalDpiX() * pbPage->zoomFactor() * devicePixelRatio());
+    return width > 0 && width < FPicture.width() ? FPicture.scaledToWidth(width, Qt::SmoothTransformation) : FPicture;
+}
+
+void TPreviewer::resizeEvent(QResizeEvent* event) {
+    QDialog::resizeEvent(event);
+    // The page is fitted to the window after this.
+    if (FPrinter.PreviewScale >= PageWidth) QTimer::singleShot(0, pbPage, &QPrintPreviewWidget::updatePreview);
 }
 
 void TPreviewer::Print() {

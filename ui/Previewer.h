@@ -14,9 +14,11 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     void Scale(int index);
+    QImage PictureForScreen() const;
     void Print();
 
     TPicturePrinter& FPrinter;

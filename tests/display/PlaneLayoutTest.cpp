@@ -138,6 +138,23 @@ TEST(PlaneLayout, MarkerTableLeavesFlagsFree) {
     EXPECT_TRUE(hidesFlag());
 }
 
+TEST(PlaneLayout, MarkerTableLeavesTracesFree) {
+    TWindow window;
+    const QRect plot = window.View.SubView(0).PlotRect;
+    TMarkerList& markers = window.Trace.Markers();
+    markers.AddMarker();
+    markers.SetStatisticsOn(true);
+    // S11 is a straight line at -6 dB.
+    for (const int position : {1, 3, 5, 9}) {
+        window.Trace.SetRefPosition(position);
+        window.Paint();
+        const QRect& table = markers.AnnotationRect;
+        const int line = plot.top() + plot.height() * (position * 10 + 6) / 100;
+        EXPECT_TRUE(BottomOf(table) < line || table.top() > line) << position;
+        EXPECT_TRUE(plot.contains(table)) << position;
+    }
+}
+
 TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();

@@ -61,6 +61,7 @@ TEST(FileKeys, SaveWhatTheOptionsSay) {
     program.Press(u"btTouchTypeS1P"_s);
     program.PressAndChoose(u"btSaveS2PFile"_s, u"a.s2p"_s);  // the name says what others expect in it
     const QStringList network = program.Lines(DataFolder(u"Touchstone") + u"a.s2p"_s);
+    EXPECT_TRUE(network.first().contains(u"simulated"_s)) << "nobody shall take it for measured";
     EXPECT_TRUE(network.contains(u"# HZ S DB R 50"_s));
     EXPECT_EQ(network.last().simplified().split(u' ').size(), 9);
     EXPECT_EQ(program.Errors, QStringList());

@@ -67,6 +67,29 @@ TEST(MainWindow, ItsPlaceIsKeptWhileItFillsTheScreen) {
     EXPECT_TRUE(WaitUntil([&] { return program.Window.geometry() == place; }));
 }
 
+TEST(MainWindow, ClosingItAsksWhenACalibrationWouldBeLost) {
+    TRunningProgram program;
+    const TProgramRun& run = program.Program.ProgramRun;
+    TStateFiles& states = program.Program.StateFiles;
+    TCalibr& calibr = program.View.Calibr();
+    const std::vector<TComplex> readings(201, -0.5);
+    calibr.WriteStandardData(TStdSlot::Short, 0, 0, readings, program.View.Range());
+    EXPECT_FALSE(run.LosesCalibrations());
+    calibr.ApplyCalibration(TCalMethod::ShortResponse, 0, 0);
+    program.Window.close();
+    EXPECT_TRUE(program.Window.Keys.Bar(u"bbExit"_s).IsTopmost());
+    EXPECT_FALSE(program.Window.Keys.Key(u"btExitOk"_s).SubCaption().isEmpty());
+
+    for (const auto& [type, loses] : {std::pair(TSaveType::State, true), {TSaveType::Cal, false}}) {
+        states.SetSaveType(type);
+        program.Instrument.Device.SetAutoSave(true);
+        EXPECT_EQ(run.LosesCalibrations(), loses);
+        program.Instrument.Device.SetAutoSave(false);
+        states.WriteState(u"one"_s);
+        EXPECT_EQ(run.LosesCalibrations(), loses);
+    }
+}
+
 TEST(MainWindow, FunctionKeysPressTheSoftKeys) {
     const struct {
         TSoftKeyShortcut Shortcut;

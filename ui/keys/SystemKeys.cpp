@@ -86,6 +86,12 @@ void AddSetupKeys(TMainModule& main) {
     HandleChoice(keys, u"btLang1Click"_s, [&main](int tag) { ChooseLanguage(main, tag); });
     keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) { SetDemo(main.Program, !device.DemoMode()); });
     keys.HandleClick(u"btAboutClick"_s, [&main](auto*) { TAboutFrm(main).exec(); });
+    keys.HandleBar(u"bbExitShow"_s, [&main] {
+        TKeyWriter(main.MainFrm.Keys)
+            .Text(u"btExitOk"_s, main.Program.ProgramRun.LosesCalibrations()
+                                     ? TranslateText(u"Calibration is not saved"_s)
+                                     : QString());
+    });
     keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.Program.ProgramRun.ExitProgram(); });
     keys.HandleClick(u"btExitCancelClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
 }
