@@ -133,8 +133,10 @@ TCommonFrm::TCommonFrm(const TVariant& variant, const THost* host, const QDBusCo
     choices->addStretch();
     choices->addWidget(CreateButton(u"btSaveModel"_s, u"Save Model"_s, [this] { AskAndSave(); }));
     choices->addWidget(CreateButton(u"btLoadModel"_s, u"Load Model"_s, [this] { AskAndLoad(); }));
-    choices->addWidget(
-        CreateButton(u"btSetDefault"_s, u"Set Default"_s, [this] { SetModel(FVariant.DefaultModel()); }));
+    choices->addWidget(CreateButton(u"btSetDefault"_s, u"Set Default"_s, [this] {
+        SetModel(FVariant.DefaultModel());
+        cbPort->setCurrentIndex(FVariant.Port - 1);
+    }));
 
     btApply = CreateButton(u"btApply"_s, u"Deembed REF"_s, [this] {
         CommitEdits();
