@@ -157,6 +157,17 @@ TEST(ServiceKeys, MeasureTheStandardsOfTheFactory) {
     }
 }
 
+TEST(ServiceKeys, SwitchTheLevelsOfTheFactoryAndSayWhatMeasuringThemNeeds) {
+    TServiceMenu program(0);
+    const auto key = [&](const QString& name) -> TVxlSpeedButton& { return program.Window.Keys.Key(name); };
+    key(u"btPowerCorrection"_s).Execute();
+    EXPECT_TRUE(program.Module.Switches.FactoryPowerCorrectionDisabled);
+    EXPECT_EQ(key(u"btPowerCorrection"_s).SubCaption(), u"OFF");
+    EXPECT_FALSE(key(u"btPowerApply"_s).isEnabled());
+    key(u"btPowerCalibrate"_s).Execute();
+    EXPECT_TRUE(WaitUntil([&] { return !program.Failure.isEmpty(); })) << "there is no sensor";
+}
+
 TEST(ServiceForms, OnlyServiceBuildsHaveTheMenu) {
     TRunningProgram program;
     EXPECT_EQ(program.Window.Keys.Bar(u"bbMain"_s).Keys().back()->objectName(), u"btSystem");

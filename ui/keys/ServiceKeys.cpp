@@ -114,6 +114,63 @@ void AddFactoryKeys(TMainModule& main) {
                            main.Program.CalKitsModule.OnChange);
 }
 
+// ---- Levels that the factory measures
+
+// Whatever the first look at the source finds wrong, it is told, and the table is measured all the same.
+QCoro::Task<bool> CalibrateFactoryPower(TMainModule& main) {
+    TCalibrator& calibrator = main.Program.Procedures.Calibrator;
+    const TDevice& device = main.Instrument.Device;
+    if (device.Kind() == TModelKind::ZM4800) {
+        const bool zeroed = co_await calibrator.ZeroPowerSensor();
+        if (!zeroed) throw TAbortError(0, TranslateText(u"Error in Power Sensor Zeroing"_s));
+        const auto linearity = co_await calibrator.LinearityCheck();
+        if (!linearity) co_return false;
+        const auto [nonlinearity, clearance] = *linearity;
+        const double mostClearance = device.ModelIndex() == 6 || device.ModelIndex() == 11 ? 1 : 0.25;
+        if (clearance > mostClearance)
+            co_await main.MainFrm.Show(
+                TranslateText(u"Error"_s),
+                u"Output power level out of range\nClearance is %1dB"_s.arg(FormatGeneral(clearance, 2)),
+                TMessageKind::Error);
+        if (nonlinearity > 2)
+            co_await main.MainFrm.Show(TranslateText(u"Warning"_s),
+                                       u"Nonlinearity is %1dB"_s.arg(FormatGeneral(nonlinearity, 2)),
+                                       TMessageKind::Warning);
+    }
+    const bool done = co_await calibrator.FactoryPowerCalibrate();
+    co_return done;
+}
+
+void AddPowerKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TCalibrator& calibrator = main.Program.Procedures.Calibrator;
+    TCorrectionSwitches& switches = main.ScannerModule.Switches;
+    const auto handleSwitch = [&keys](const QString& key, TCorrectionSwitch& off) {
+        keys.HandleClick(key, [&off](auto*) { off.Set(!off); });
+    };
+    handleSwitch(u"btPowerCorrectionClick"_s, switches.FactoryPowerCorrectionDisabled);
+    handleSwitch(u"btRcvCorrectionClick"_s, switches.ReceiverCorrectionDisabled);
+    keys.HandleClick(u"btPowerCalPortClick"_s,
+                     [&calibrator](auto*) { calibrator.SetPowerCalPort(calibrator.PowerCalPort() == 0 ? 1 : 0); });
+    HandleMeasurement(main, u"btPowerCalibrateClick"_s, [&main](auto*) { return CalibrateFactoryPower(main); });
+    HandleMeasurement(main, u"btPowerApplyClick"_s,
+                      [&calibrator](auto*) { return Demand(calibrator.ApplyPowerCalibration()); });
+    keys.HandleClick(u"btPowerCancelClick"_s, [&calibrator](auto*) { calibrator.CancelPowerCalibration(); });
+    main.KeyRefresh.Follow(
+        [&keys, &calibrator, &switches] {
+            const TKeyWriter show(keys);
+            show.OnOff(u"btPowerCorrection"_s, !switches.FactoryPowerCorrectionDisabled);
+            show.OnOff(u"btRcvCorrection"_s, !switches.ReceiverCorrectionDisabled);
+            show.Text(u"btPowerCalPort"_s, QString::number(calibrator.PowerCalPort() + 1));
+            const bool measured = calibrator.HasMeasuredPowerTable();
+            show.Mark(u"btPowerCalibrate"_s, measured);
+            show.Enable(u"btPowerApply"_s, measured);
+            show.Enable(u"btPowerCancel"_s, measured);
+        },
+        calibrator.OnChange, switches.FactoryPowerCorrectionDisabled.OnChange,
+        switches.ReceiverCorrectionDisabled.OnChange);
+}
+
 // ---- Memory of the instrument
 
 const QString BackupFilter = u"Backup files (*.bin);;All files (*.*)"_s;
@@ -168,6 +225,7 @@ void AddServiceKeys(TMainModule& main) {
         if (main.Instrument.Device.Kind() == TModelKind::ZM4800) (new TNeedleSearchFrm(main))->open();
     });
     AddAdapterKeys(main);
+    AddPowerKeys(main);
     AddFactoryKeys(main);
     AddMemoryKeys(main);
 }
