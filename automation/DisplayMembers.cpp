@@ -1,6 +1,7 @@
 #include "automation/Members.h"
 #include "commands/Colours.h"
 #include "commands/Display.h"
+#include "commands/DisplayHandlers.h"
 #include "commands/TraceHandlers.h"
 #include "commands/Traces.h"
 #include "foundation/Keywords.h"
@@ -11,27 +12,6 @@
 using namespace Qt::StringLiterals;
 
 namespace {
-
-TChannels& ChannelsOf(TRemoteCall& call) {
-    return call.Program.Channels;
-}
-TViewProperties& PropertiesOf(TRemoteCall& call) {
-    return call.Program.ViewProperties;
-}
-TPrintOptions& PrintOptionsOf(TRemoteCall& call) {
-    return call.Program.PrintOptions;
-}
-TMarkerList& MarkersOf(TRemoteCall& call) {
-    return TraceOf(call).Markers();
-}
-template <auto F>
-constexpr auto OfChannels = Of<ChannelsOf, F>;
-template <auto F>
-constexpr auto OfProperties = Of<PropertiesOf, F>;
-template <auto F>
-constexpr auto OfPrintOptions = Of<PrintOptionsOf, F>;
-template <auto F>
-constexpr auto OfMarkers = Of<MarkersOf, F>;
 
 // Red, green, blue; of each number the low byte counts.
 TColor ColourOfBytes(std::span<const double> parts) {

@@ -1,4 +1,5 @@
 #include "automation/Members.h"
+#include "commands/DisplayHandlers.h"
 #include "commands/PowerHandlers.h"
 #include "commands/ReceiverData.h"
 #include "commands/Segments.h"
@@ -13,12 +14,6 @@
 namespace {
 
 constexpr double Milliseconds = 1e-3;
-
-TViewProperties& PropertiesOf(TRemoteCall& call) {
-    return call.Program.ViewProperties;
-}
-template <auto F>
-constexpr auto OfProperties = Of<PropertiesOf, F>;
 
 template <bool Corrected>
 constexpr auto GetReceiverData =

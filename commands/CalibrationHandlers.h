@@ -83,6 +83,15 @@ inline TAutoPortExtension& AutoExtensionOf(TRemoteCall& call) {
 template <auto F>
 constexpr auto OfAutoExtension = Of<AutoExtensionOf, F>;
 
+constexpr auto GetExtensionStart =
+    OfAutoExtension<[](TAutoPortExtension& extension) { return extension.Settings().UserStart * MHz; }>;
+constexpr auto SetExtensionStart =
+    OfAutoExtension<[](TAutoPortExtension& extension, double hz) { extension.SetUserStart(hz / MHz); }>;
+constexpr auto GetExtensionStop =
+    OfAutoExtension<[](TAutoPortExtension& extension) { return extension.Settings().UserStop * MHz; }>;
+constexpr auto SetExtensionStop =
+    OfAutoExtension<[](TAutoPortExtension& extension, double hz) { extension.SetUserStop(hz / MHz); }>;
+
 // The port is that of the standards on analyzers where there is a choice.
 constexpr auto MeasureExtension = OfAutoExtension<[](TAutoPortExtension& extension, const QString& standard) {
     return MeasureExtensionStandard(extension, standard.startsWith(u'O') ? TExtStandard::Open : TExtStandard::Short);

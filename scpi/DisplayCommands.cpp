@@ -1,5 +1,6 @@
 #include "commands/Colours.h"
 #include "commands/Display.h"
+#include "commands/DisplayHandlers.h"
 #include "commands/TraceHandlers.h"
 #include "commands/Traces.h"
 #include "foundation/RemoteErrors.h"
@@ -17,22 +18,6 @@ int Index(uint32_t number) {
     return ToInt(number) - 1;
 }
 
-TChannels& ChannelsOf(TRemoteCall& call) {
-    return ProgramOf(call).Channels;
-}
-TViewProperties& PropertiesOf(TRemoteCall& call) {
-    return ProgramOf(call).ViewProperties;
-}
-TMarkerList& MarkersOf(TRemoteCall& call) {
-    return TraceOf(call).Markers();
-}
-template <auto F>
-constexpr auto OfChannels = Of<ChannelsOf, F>;
-template <auto F>
-constexpr auto OfProperties = Of<PropertiesOf, F>;
-template <auto F>
-constexpr auto OfMarkers = Of<MarkersOf, F>;
-
 // A trace of some channel, but its colours serve all of them.
 using TTraceColourGetter = TColor (TViewProperties::*)(int) const noexcept;
 using TTraceColourSetter = void (TViewProperties::*)(int, TColor);
@@ -49,12 +34,6 @@ void SetTraceColour(TDeviceFunctions& session) {
 void SetBackground(TDeviceFunctions& session) {
     PropertiesOf(session).SetBackgroundColor(ColourFrom(session.ParamNumberList()));
 }
-
-TPrintOptions& PrintOptionsOf(TRemoteCall& call) {
-    return ProgramOf(call).PrintOptions;
-}
-template <auto F>
-constexpr auto OfPrintOptions = Of<PrintOptionsOf, F>;
 
 constexpr std::string_view PrintColors = "COLor|GRAY|BW";
 
