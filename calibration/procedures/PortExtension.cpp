@@ -202,8 +202,14 @@ std::optional<TAutoPortExtension::TFound> TAutoPortExtension::Find(const TReadin
         found.Frequency2 = high - (high - low) / 4;
         found.LossAtDC = Loss(readings.Values.front());
     }
-    found.Loss1 = Loss(readings.Values[pointAt(found.Frequency1)]);
-    found.Loss2 = Loss(readings.Values[pointAt(found.Frequency2)]);
+    const auto lossAt = [&](double f) {
+        const size_t i = pointAt(f);
+        const double width = mhz[i + 1] - mhz[i];
+        const double part = width > 0 ? std::clamp((f - mhz[i]) / width, 0.0, 1.0) : 0;
+        return std::lerp(Loss(readings.Values[i]), Loss(readings.Values[i + 1]), part);
+    };
+    found.Loss1 = lossAt(found.Frequency1);
+    found.Loss2 = lossAt(found.Frequency2);
     return found;
 }
 
@@ -249,7 +255,9 @@ void TAutoPortExtension::Apply() {
             }
             range.SetExtLoss2Enabled(both);
         }
-        if (FSettings.AdjustMismatch) range.SetExtLossAtDC(rounded(lossAtDC));
+        // Otherwise the two losses hold all of it.
+        if (FSettings.AdjustMismatch || FSettings.IncludeLoss)
+            range.SetExtLossAtDC(FSettings.AdjustMismatch ? rounded(lossAtDC) : 0);
     }
     Reset();
 }

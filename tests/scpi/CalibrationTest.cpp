@@ -214,37 +214,38 @@ TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
 }
 
 TEST(PortExtension, FindsWhatLiesBetweenThePortAndTheDevice) {
-    TBench bench(3);
-    bench.Calibrate("SOLT1 1", "sol", Isolator());
-    const TDut line = Duts::Line(300, 0.5), device = Duts::Random(1, 4);
-    const auto measure = [&](const char* standard, const TDut& dut) {
-        bench.Analyzer.Connect(Duts::Chain(line, dut), 1);
-        bench.Ask(std::string("SENS:CORR:EXT:AUTO:MEAS ") + standard);
-    };
+    for (const auto& [model, port, receiver] : {std::tuple(3, 1, 2), {7, 2, 4}}) {
+        TBench bench(model, port, receiver);
+        bench.Calibrate("SOLT1" + bench.Port, "sol", Isolator());
+        const std::string number = bench.Port.substr(1), time = "SENS:CORR:EXT:PORT" + number + ":TIME";
+        bench.Ask("SENS:CORR:EXT:AUTO:PORT" + number + " ON;:SENS:CORR:EXT:AUTO:LOSS ON");
+        const TDut line = Duts::Line(300, 0.5), device = Duts::Random(1, 4);
 
-    struct TMethod {
-        const char* Settings;
-        bool Open, Short;
-        double Tolerance;  // a marker tells the loss at one frequency only
-    };
-    for (const TMethod& method : {TMethod{"CONF CSPN", true, false, 1e-5}, TMethod{"CONF CSPN", false, true, 1e-5},
-                                  TMethod{"CONF CSPN", true, true, 1e-5}, TMethod{"CONF USPN", true, false, 1e-5},
-                                  TMethod{"CONF USPN;STAR 1190MHZ;STOP 310MHZ", true, false, 1e-5},
-                                  TMethod{"CONF AMKR", true, false, 0.06}, TMethod{"CONF AMKR", false, true, 0.06}}) {
-        SCOPED_TRACE(method.Settings);
-        bench.Ask(std::string("SENS:CORR:EXT:AUTO:LOSS ON;") + method.Settings);
-        if (method.Open) measure("OPEN", Duts::Open());
-        if (method.Short) measure("SHOR", Duts::Short());
-        bench.Ask("SENS:CORR:EXT:AUTO:SAVE");
-        EXPECT_NEAR(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")), 300e-12, 1e-15);
-        bench.Analyzer.Connect(Duts::Chain(line, device), 1);
-        EXPECT_LT(bench.Difference(1, [&](double f) { return device.S(f)[0][0]; }), method.Tolerance);
-        EXPECT_EQ(bench.Errors(), "");
+        struct TMethod {
+            std::string Settings, Standards;
+            double Tolerance;  // a marker tells the loss at one frequency only
+        };
+        for (const TMethod& method : {TMethod{"CONF CSPN;DCOF ON", "o", 0.02}, TMethod{"CONF CSPN;DCOF OFF", "s", 1e-5},
+                                      TMethod{"CONF CSPN", "os", 1e-5}, TMethod{"CONF USPN", "o", 1e-5},
+                                      TMethod{"CONF USPN;STAR 1190MHZ;STOP 310MHZ", "o", 1e-5},
+                                      TMethod{"CONF AMKR", "o", 0.06}, TMethod{"CONF AMKR", "s", 0.06}}) {
+            SCOPED_TRACE(method.Settings);
+            bench.Ask("SENS:CORR:EXT:AUTO:" + method.Settings);
+            for (const char standard : method.Standards) {
+                bench.Analyzer.Connect(Duts::Chain(line, standard == 'o' ? Duts::Open() : Duts::Short()), port);
+                bench.Ask(std::string("SENS:CORR:EXT:AUTO:MEAS ") + (standard == 'o' ? "OPEN" : "SHOR"));
+            }
+            bench.Ask("SENS:CORR:EXT:AUTO:SAVE");
+            EXPECT_NEAR(std::stod(bench.Client->Ask(time + "?")), 300e-12, 1e-15);
+            bench.Analyzer.Connect(Duts::Chain(line, device), port);
+            EXPECT_LT(bench.Difference(port, [&](double f) { return device.S(f)[0][0]; }), method.Tolerance);
+            EXPECT_EQ(bench.Errors(), "");
+        }
+
+        // Nothing that was measured is left.
+        bench.Ask(time + " 0;:SENS:CORR:EXT:AUTO:SAVE");
+        EXPECT_EQ(std::stod(bench.Client->Ask(time + "?")), 0);
     }
-
-    // Nothing that was measured is left.
-    bench.Ask("SENS:CORR:EXT:PORT1:TIME 0;:SENS:CORR:EXT:AUTO:SAVE");
-    EXPECT_EQ(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")), 0);
 }
 
 TEST(Calibration, TakesOnlyPortsThatTheAnalyzerHas) {

@@ -2,6 +2,8 @@
 
 #include "controls/VxlButtonBar.h"
 #include "display/GraphParts.h"
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
 #include "model/CalKits.h"
 #include "tests/ui/Menus.h"
 
@@ -108,4 +110,43 @@ TEST(CalibrationKeys, KitKeysAreAboutTheRowOfTheList) {
     kits.SelectKit(5);
     EXPECT_EQ(list->Row(), 6);
     EXPECT_EQ(program.Key(u"btCalKit"_s).SubCaption(), kits.Kit(5)->Label());
+}
+
+TEST(CalibrationKeys, KitsAndStandardsComeFromFiles) {
+    TMenus program;
+    QStringList errors;
+    SetErrorReporter([&](const QString& text) { errors += text; });
+    TCalKits& kits = program.Program.CalKitsModule.Kits;
+    const auto choose = [&](const QString& key, const QString& file) {
+        program.ChooseFile(file);
+        program.Press(key);
+    };
+    kits.SelectKit(4);
+    program.Press(u"btCalKit"_s);
+    choose(u"btSaveCalKit"_s, u"mine"_s);
+
+    // Into another kit than the one in use.
+    auto* const list = program.Window.findChild<TEmiStringGrid*>(u"CalKitListGrid"_s);
+    QTest::keyClick(list, Qt::Key_Down);
+    choose(u"btRecallCalKit"_s, DataFolder(u"CalKit") + u"mine.ckd"_s);
+    EXPECT_EQ(kits.Kit(5)->Label(), kits.Kit(4)->Label());
+    EXPECT_EQ(kits.ActiveIndex(), 4);
+
+    const QString data = DataFolder(u"Touchstone") + u"open.s1p"_s;
+    WriteWholeFile(data, "# MHZ S RI R 50\n100 0.9 0.1\n900 0.8 0.3\n");
+    program.Press(u"bbStdType/Open"_s);
+    choose(u"btTouchstoneStd"_s, data);
+    const TCalStdValues& open = kits.Kit(5)->Standard(TKitStandard::Open)->Value();
+    EXPECT_TRUE(open.UsesData());
+    EXPECT_TRUE(program.Key(u"btDatabaseStd"_s).Checked());
+    EXPECT_FALSE(program.Key(u"btOffsetDelay"_s).isEnabled());
+    EXPECT_EQ(errors, QStringList());
+
+    // What is wrong leaves everything as it was.
+    WriteWholeFile(data, "no network");
+    choose(u"btTouchstoneStd"_s, data);
+    choose(u"btRecallCalKit"_s, data);
+    EXPECT_EQ(errors.size(), 2);
+    EXPECT_TRUE(open.UsesData());
+    SetErrorReporter({});
 }
