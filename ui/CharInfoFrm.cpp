@@ -60,7 +60,6 @@ TCharInfoFrm::TCharInfoFrm(QWidget* owner, const TECal& module, const TModuleDes
     list->horizontalHeader()->hide();
     list->verticalHeader()->hide();
     list->horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
-    list->verticalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
     for (int row = 0; row < list->rowCount(); ++row) {
         const auto& [label, value] = rows[static_cast<size_t>(row)];
         list->setItem(row, 0, new QTableWidgetItem(TranslateText(label)));
@@ -77,6 +76,7 @@ TCharInfoFrm::TCharInfoFrm(QWidget* owner, const TECal& module, const TModuleDes
     ok->setFocus();
 
     // All rows, if the screen has room for them.
+    list->setWordWrap(false);
     list->resizeRowsToContents();
     list->setSizeAdjustPolicy(QAbstractScrollArea::AdjustToContents);
     const QSize wanted(2 * fontMetrics().horizontalAdvance(QString(20, u'H')), sizeHint().height());

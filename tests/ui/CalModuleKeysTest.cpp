@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QDialog>
+#include <QHeaderView>
 #include <QPushButton>
 #include <QTableWidget>
 
@@ -94,6 +95,8 @@ TEST(CalModuleKeys, TheFormTellsWhatTheModuleIs) {
         const auto* const list = form->findChild<QTableWidget*>(u"sgList"_s);
         ASSERT_EQ(list->rowCount(), c.Count);
         for (const auto& [row, text] : c.Rows) EXPECT_EQ(list->item(row, 1)->text(), text);
+        const int rowsHeight = list->verticalHeader()->length();
+        EXPECT_NEAR(list->viewport()->height(), rowsHeight, list->rowHeight(0)) << "all rows, and no more";
         form->findChild<QPushButton*>(u"btOk"_s)->click();
         EXPECT_FALSE(form->isVisible());
     }
