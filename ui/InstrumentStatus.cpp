@@ -64,6 +64,7 @@ void TInstrumentStatus::Listen() {
     FListeners += FMain.ViewProperties.OnChange.Listen(showSettings);
 
     FListeners += FMain.Program.Procedures.Flash.OnProgress.Listen([this] { ShowMemoryTask(); });
+    FListeners += FMain.Program.Procedures.Flash.OnFactoryDataChange.Listen([this] { ShowConnection(); });
     FListeners += FMain.Program.Procedures.ECal.OnBanner.Listen(
         [this](bool warning, const QString& text) { FMain.MainFrm.BottomBar->ShowECalState(warning, text); });
     FListeners += module.Wait.OnProgress.Listen([this](const QString& title, int position, int maximum) {
