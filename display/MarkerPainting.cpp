@@ -409,8 +409,8 @@ std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace
     return wanted;
 }
 
-// The first of the places, or else of others spread over the plot, where the table hides no flag, and no trace if there
-// is such a place.
+// One of the places, or of others spread over the plot, where the table hides no flag and least of the traces; the
+// first of equals.
 template <class F>
 std::optional<QPoint> TMarkerPainter::PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
                                                        const F& isFree) const {
@@ -422,19 +422,17 @@ std::optional<QPoint> TMarkerPainter::PlaceBesideFlags(std::vector<QPoint> place
         const auto intersects = [&](const QRect& flag) { return flag.intersects(QRect(place, size)); };
         return std::ranges::any_of(FFlagPlaces, intersects) || std::ranges::any_of(FFlagLabels, intersects);
     };
-    const auto hidesCurve = [&](QPoint place, int distance) {
+    const auto hidden = [&](QPoint place, int distance) {
         const QRect table = QRect(place, size).adjusted(-distance, -distance, distance, distance);
-        return std::ranges::any_of(FCurves, [&](const QRect& piece) { return piece.intersects(table); });
+        return std::ranges::count_if(FCurves, [&](const QRect& piece) { return piece.intersects(table); });
     };
     std::erase_if(places, [&](QPoint place) { return !isFree(place) || hidesFlag(place); });
     if (places.empty()) return {};
+    const auto hiddenNearby = [&](QPoint place) { return hidden(place, FCanvas.LineHeight / 2); };
+    const QPoint best = *std::ranges::min_element(places, {}, hiddenNearby);
     // It stays while it can: flags that follow a search are never still, and neither are noisy traces.
-    const bool mayStay = std::ranges::find(places, present) != places.end();
-    if (mayStay && !hidesCurve(present, 0)) return present;
-    const auto found =
-        std::ranges::find_if(places, [&](QPoint place) { return !hidesCurve(place, FCanvas.LineHeight / 2); });
-    if (found != places.end()) return *found;
-    return mayStay ? present : places.front();
+    const bool stays = std::ranges::find(places, present) != places.end() && hidden(present, 0) <= hiddenNearby(best);
+    return stays ? present : best;
 }
 
 void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
