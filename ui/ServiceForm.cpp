@@ -9,6 +9,7 @@
 #include <QRadioButton>
 #include <QScreen>
 #include <QScrollArea>
+#include <QTimer>
 
 #include "controls/NumberBox.h"
 #include "foundation/Errors.h"
@@ -26,14 +27,14 @@ TServiceForm::TServiceForm(QWidget* owner, const QString& name, const QString& c
     InstallFormKeys(*this);
     FPage = new QWidget;
     Contents = new QHBoxLayout(FPage);
-    auto* const scroll = new QScrollArea;
-    scroll->setFrameShape(QFrame::NoFrame);
-    scroll->setWidgetResizable(true);
-    scroll->setWidget(FPage);
+    FScroll = new QScrollArea;
+    FScroll->setFrameShape(QFrame::NoFrame);
+    FScroll->setWidgetResizable(true);
+    FScroll->setWidget(FPage);
     FButtons = new QHBoxLayout;
     FButtons->addStretch();
     auto* const layout = new QVBoxLayout(this);
-    layout->addWidget(scroll, 1);
+    layout->addWidget(FScroll, 1);
     layout->addLayout(FButtons);
 }
 
@@ -73,9 +74,13 @@ bool TServiceForm::ReadValues() const {
 
 void TServiceForm::showEvent(QShowEvent* event) {
     ShowValues();
-    const QSize frame = sizeHint() - static_cast<QWidget*>(layout()->itemAt(0)->widget())->sizeHint();
-    resize((FPage->sizeHint() + frame).boundedTo(screen()->availableSize() * 0.95));
     QDialog::showEvent(event);
+    // Only now the controls have their final size.
+    QTimer::singleShot(0, this, [this] {
+        const QSize frame = size() - FScroll->maximumViewportSize();
+        const QSize page = FPage->sizeHint().expandedTo(FPage->minimumSizeHint());
+        resize((page + frame).boundedTo(screen()->availableSize() * 0.95));
+    });
 }
 
 // ---- Group
@@ -86,7 +91,7 @@ TNumberBox* CreateBox(const QString& name, int digits) {
     auto* const box = new TNumberBox;
     box->setObjectName(name);
     const int frame = box->sizeHint().height();
-    box->setMinimumWidth(box->fontMetrics().horizontalAdvance(QString(digits, u'0')) + frame);
+    box->setFixedWidth(box->fontMetrics().horizontalAdvance(QString(digits, u'0')) + frame);
     return box;
 }
 
@@ -106,11 +111,11 @@ void TServiceGroup::Place(const QString& caption, QWidget& control) {
     label->setBuddy(&control);
     control.setAccessibleName(caption);
     FGrid->addWidget(label, row, column);
-    FGrid->addWidget(&control, row, column + 1);
+    FGrid->addWidget(&control, row, column + 1, Qt::AlignLeft);
 }
 
 TNumberBox& TServiceGroup::AddNumber(const QString& name, const QString& caption, double& value, double unit) {
-    auto* const box = CreateBox(name, 6);
+    auto* const box = CreateBox(name, 8);
     Place(caption, *box);
     FForm.AddText(
         *box, [&value, unit] { return FormatGeneral(value / unit); },
@@ -123,7 +128,7 @@ TNumberBox& TServiceGroup::AddNumber(const QString& name, const QString& caption
 }
 
 void TServiceGroup::AddInteger(const QString& name, const QString& caption, int& value) {
-    auto* const box = CreateBox(name, 6);
+    auto* const box = CreateBox(name, 8);
     Place(caption, *box);
     FForm.AddText(
         *box, [&value] { return QString::number(value); },
@@ -138,7 +143,6 @@ void TServiceGroup::AddBitText(const QString& name, const QString& caption, int 
                                std::function<void(const QString&)> read) {
     auto* const box = CreateBox(name, count);
     box->setMaxLength(count);
-    box->setMaximumWidth(box->minimumWidth());
     Place(caption, *box);
     FForm.AddText(*box, std::move(show), [read = std::move(read)](const QString& text) {
         read(text);

@@ -11,6 +11,7 @@
 class QBoxLayout;
 class QGridLayout;
 class QPushButton;
+class QScrollArea;
 class TNumberBox;
 
 // A form for the constants of the hardware, for service only: its texts are not translated. The controls show the
@@ -44,6 +45,7 @@ private:
 
     QBoxLayout* FButtons;
     QWidget* FPage;
+    QScrollArea* FScroll;
     std::vector<TText> FTexts;
     std::vector<std::function<void()>> FChoices;
 };
