@@ -91,7 +91,7 @@ void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
     TCalOrigin origin = FSweep;
     origin.Kit = FKits.Kits.ActiveKit().Label();
     TakeTerms(std::move(terms), std::move(origin));
-    ForgetMarks(r, s);
+    ForgetMarks(IsForPath(method) ? r : s, s);
     OnChange();
     OnApplied();
 }

@@ -1,5 +1,6 @@
 #include "commands/CalibrationHandlers.h"
 #include "foundation/RemoteErrors.h"
+#include "instrument/Instrument.h"
 #include "model/CalKits.h"
 #include "program/Program.h"
 #include "scpi/Commands.h"
@@ -17,6 +18,7 @@ void SetUserCorrection(TRangeView& view, bool on) {
 // The losses of a port extension. The channel has one port selected for them, as on the soft keys.
 TRange& ExtensionOf(TRemoteCall& call) {
     const TRangePort at = PortOf(call);
+    if (at.Port >= call.Program.Instrument.Device.Facts().Ports) throw TAbortError(RemoteErrors::DataOutOfRange);
     at.Range.SetExtSelectPort(at.Port);
     return at.Range;
 }

@@ -137,12 +137,14 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
     TRange& range = frame->TemporaryCopy(view.Range());
     range.BuildCalRange(view.Calibr().CalRange());
     range.SetSourcePortUsed(port, true);
+    TReadings& readings = FReadings[static_cast<size_t>(standard)][static_cast<size_t>(port)];
+    readings = {range.Points().Frequency, {}};
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Auto Port Extension")), false);
 
-    TReadings& readings = FReadings[static_cast<size_t>(standard)][static_cast<size_t>(port)];
+    const bool wanted = !readings.Frequency.empty();  // nobody has reset them meanwhile
     readings = {};
     const std::span<const TComplex> measured = range.Points().Corrected.Column(port, port);
-    if (!done || measured.size() < 2) co_return false;
+    if (!done || !wanted || measured.size() < 2) co_return false;
     readings = {range.Points().Frequency, {measured.begin(), measured.end()}};
     co_return true;
 }

@@ -232,6 +232,14 @@ TEST(Calibr, ALoadOfAnEarlierCalibrationDoesNotCount) {
     EXPECT_EQ(bench.Calibr.CalRange()->PathTerm1().At(1, 0, 3), bench.Range->Points().Corrected.At(1, 0, 3));
 }
 
+TEST(Calibr, AMethodForAPortLeavesTheThruToTheNextOne) {
+    TBench bench(3);
+    for (const TStdSlot slot : {Short, Open, Load, Thru}) bench.MeasureStandard(slot, 1, 0);
+    bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 1, 0);
+    EXPECT_FALSE(bench.Calibr.StandardDone(Load, 0, 0));
+    EXPECT_TRUE(bench.Calibr.StandardDone(Thru, 1, 0));
+}
+
 TEST(Calibr, ACalibrationStaysUntilTheNextOneIsApplied) {
     TBench bench(3);
     for (const TStdSlot slot : {Short, Open, Load}) bench.MeasureStandard(slot, 0, 0);

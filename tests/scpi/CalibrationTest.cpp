@@ -178,7 +178,7 @@ TEST(Calibration, HoldsWhereverItIsUsed) {
     EXPECT_LT(bench.Difference(), Exact);
     bench.Ask("SENS:FREQ:STAR 201.2MHZ;STOP 903.1MHZ;:SENS:SWE:POIN 77");
     EXPECT_EQ(bench.Program.View.CorrectionState(), TCorrectionState::Inside);
-    EXPECT_LT(bench.Difference(), 1e-4);
+    EXPECT_LT(bench.Difference(), Exact);
     EXPECT_EQ(bench.Errors(), "");
 }
 
@@ -195,6 +195,13 @@ TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
     bench.Client->Send("SENS:CORR:COLL:SHOR 1;*OPC?\n");
     ASSERT_TRUE(WaitUntil(measuring));
     EXPECT_EQ(other.Ask("SENS:CORR:COLL:OPEN 1;:SYST:ERR?").substr(0, 4), "-200");
+    EXPECT_EQ(bench.Client->Line(), "1");
+    EXPECT_EQ(bench.Errors().substr(0, 4), "-200");
+
+    // What is reset while it is measured isn't there afterwards.
+    bench.Client->Send("SENS:CORR:EXT:AUTO:MEAS OPEN;*OPC?\n");
+    ASSERT_TRUE(WaitUntil(measuring));
+    other.Ask("SENS:CORR:EXT:AUTO:RES;*OPC?");
     EXPECT_EQ(bench.Client->Line(), "1");
     EXPECT_EQ(bench.Errors().substr(0, 4), "-200");
 

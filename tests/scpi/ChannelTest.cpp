@@ -46,6 +46,7 @@ TEST(Channel, PortExtension) {
         {"SENS:CORR:EXT:PORT2:LOSS1 3;LOSS1?;LOSS2?;:SENS:CORR:EXT:PORT1:LOSS1?;LDC 1;LDC?", {"3", "0", "0", "1"}},
         {"SENS:CORR:EXT:PORT1:FREQ2 2 GHZ;FREQ2?;FREQ1?;INCL2 ON;INCL2?;INCL1?", {"2E9", "1E9", "1", "0"}},
         {"SENS:CORR:EXT:PORT1:LOSS3 1", {}, "-222"},
+        {"SENS:CORR:EXT:PORT3:LOSS1 3", {}, "-222"},  // not that of the last port there is
         {"SENS:CORR:EXT:PORT5:FREQ1?", {}, "-114"},
     });
 }
