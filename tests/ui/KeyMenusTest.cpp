@@ -248,6 +248,20 @@ TEST(KeyMenus, FourPortParametersShowOnEveryKeyAboveThem) {
     }
 }
 
+TEST(KeyMenus, FourPortModelsHaveAttenuatorsAndAnEncoder) {
+    TMenus program(FourPortModel);
+    const TEncoder& encoder = program.ScannerModule.Scanner.Encoder;
+    program.Press(u"bbAttenuatorPort4/-12 dB"_s);
+    EXPECT_EQ(program.Instrument.SynthQJ.Settings().PortAtt, (std::array{0, 2}));
+    EXPECT_EQ(program.Key(u"btAttenuatopPort4"_s).SubCaption(), u"-12 dB"_s);
+    EXPECT_EQ(program.Key(u"btAttenuatorPort3"_s).SubCaption(), u"0 dB"_s);
+    ASSERT_TRUE(WaitUntil([&] { return program.ScannerModule.Scanner.Connected(); }));
+    program.CheckEntries({
+        {u"btStartingImpulse"_s, u"40"_s, [&] { return encoder.EncoderStart(); }, 40, u"40"_s},
+        {u"btInterval"_s, u"99999"_s, [&] { return encoder.EncoderStep(); }, 32767, u"32767"_s},
+    });
+}
+
 TEST(KeyMenus, MenuBarDoesWhatTheKeysDo) {
     TMenus program;
     program.Refresh();

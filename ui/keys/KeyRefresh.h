@@ -27,7 +27,7 @@ public:
     // For what changes seldom: `update` runs at once whenever one of these events fires.
     template <class... E>
     void Follow(std::function<void()> update, const E&... events) {
-        ((FListeners += events.Listen([update] { update(); })), ...);
+        ((FListeners += events.Listen([update](auto...) { update(); })), ...);
         FFollowers.push_back(std::move(update));
     }
 

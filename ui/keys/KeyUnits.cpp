@@ -44,6 +44,7 @@ void FitKeysToModel(TMainModule& main) {
         for (int i = keys.Bar(bar).Count() - 1; i >= 0; --i)
             if (keys.Bar(bar).GetButton(i)->Tag() >= facts.Ports) keys.Bar(bar).RemoveButton(i);
     if (facts.Ports < 4) {
+        keys.Bar(u"bbResponse"_s).RemoveLastButton();
         for (const QString& bar : {u"bbRespOpen"_s, u"bbRespShort"_s, u"bbRespThru"_s, u"bbF1Cal"_s, u"bbERCal"_s,
                                    u"bbAutoPortExtension"_s, u"bbVuzarovibration"_s})
             keys.Bar(bar).RemoveButton(0);
@@ -56,6 +57,7 @@ void FitKeysToModel(TMainModule& main) {
     keys.Key(u"btExternal"_s).SetEnabled(facts.TriggerInput);
     keys.Key(u"btSrcEncoder"_s).SetEnabled(facts.EncoderInput);
     keys.Key(u"btTriggerOutput"_s).SetEnabled(facts.TriggerOutput);
+    if (!facts.EncoderInput) keys.Bar(u"bbTrigger"_s).RemoveLastButton();
     if (!facts.TriggerInput)
         for (int i = 0; i < 2; ++i) keys.Bar(u"bbTrigger"_s).RemoveLastButton();
     keys.Key(u"btOverloadDetectEnable"_s).SetEnabled(facts.WatchesPorts);

@@ -1,6 +1,9 @@
+#include <utility>
+
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
@@ -44,6 +47,23 @@ void AddResponseKeys(TMainModule& main) {
     HandleValue(
         keys, u"btSmoAperture"_s, [=] { return trace().Settings().SmoAperture; },
         [=](double x) { trace().SetSmoothingAperture(x); });
+
+    TSynthQJ& synthesizer = main.Instrument.SynthQJ;
+    const auto handleAttenuator = [&](const QString& name, size_t port) {
+        HandleChoice(keys, name, [&synthesizer, port](int tag) {
+            TQJSettings settings = synthesizer.Settings();
+            if (std::exchange(settings.PortAtt[port], tag) != tag) synthesizer.ApplySettings(settings);
+        });
+    };
+    handleAttenuator(u"btAtten0Port3Click"_s, 0);
+    handleAttenuator(u"btAtten0Port4Click"_s, 1);
+    main.KeyRefresh.Follow(
+        [&synthesizer, &keys] {
+            const auto& [port3, port4] = synthesizer.Settings().PortAtt;
+            TKeyWriter(keys).Choice(port3, {u"bbAttenuatorPort3"_s});
+            TKeyWriter(keys).Choice(port4, {u"bbAttenuatorPort4"_s});
+        },
+        synthesizer.OnSettingsApplied);
 
     main.KeyRefresh.AddRangeSection(20, [=, &keys] {
         const TKeyWriter show(keys);

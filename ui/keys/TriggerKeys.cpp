@@ -1,11 +1,34 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
 #include "controls/VxlSpeedButton.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/Translate.h"
+#include "foundation/Waits.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;
+
+namespace {
+
+QCoro::Task<> ShowCounter(TEncoder& encoder, TKeyTables& keys) {
+    const int pulses = co_await encoder.ReadEncoderCounter();
+    TKeyWriter(keys).Text(u"btGetCounter"_s, QString::number(pulses));
+}
+
+QCoro::Task<> ResetCounter(TEncoder& encoder, TKeyTables& keys) {
+    co_await encoder.ResetEncoder();
+    co_await ShowCounter(encoder, keys);
+}
+
+int16_t Pulses(double x) {
+    return static_cast<int16_t>(std::clamp<double>(std::floor(x), INT16_MIN, INT16_MAX));
+}
+
+}  // namespace
 
 void AddTriggerKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
@@ -49,6 +72,17 @@ void AddTriggerKeys(TMainModule& main) {
         [&scanner](double x) { scanner.TriggerOutput.SetTriggerOutPulseWidth(x); },
         [](double& x, int rate) { x = StepValue(x, rate, 5e-6); });
 
+    TEncoder& encoder = scanner.Encoder;
+    keys.HandleClick(u"btResetEncoderClick"_s, [&](auto*) { StartTask(ResetCounter(encoder, keys)); });
+    keys.HandleClick(u"btGetCounterClick"_s, [&](auto*) { StartTask(ShowCounter(encoder, keys)); });
+    HandleValue(
+        keys, u"btStartingImpulse"_s, [&encoder] { return encoder.EncoderStart(); },
+        [&encoder](double x) { StartTask(encoder.SetEncoderStart(Pulses(x))); });
+    HandleValue(
+        keys, u"btInterval"_s, [&encoder] { return encoder.EncoderStep(); },
+        [&encoder](double x) { StartTask(encoder.SetEncoderStep(Pulses(x))); });
+    keys.HandleStep(u"btEncoderIncrement"_s, [](double& x, int rate) { x = StepValue(x, rate, 1); });
+
     main.KeyRefresh.AddScannerSection(2, [&keys, &scanner] {
         const TKeyWriter show(keys);
         const auto edge = [](int polarity) {
@@ -67,5 +101,8 @@ void AddTriggerKeys(TMainModule& main) {
         show.Choice(scanner.TriggerOutput.TriggerOutPosition(), {u"bbTrigOutFunction"_s});
         show.Text(u"btTrigOutPort"_s, QString::number(scanner.TriggerOutput.TriggerOutPort() + 1));
         show.Text(u"btTriggerPulseWidth"_s, TimeText(scanner.TriggerOutput.GetTriggerOutPulseWidth()));
+
+        show.Text(u"btStartingImpulse"_s, QString::number(scanner.Encoder.EncoderStart()));
+        show.Text(u"btInterval"_s, QString::number(scanner.Encoder.EncoderStep()));
     });
 }
