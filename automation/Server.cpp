@@ -11,6 +11,7 @@
 #include "automation/Answers.h"
 #include "automation/Caller.h"
 #include "bus/Names.h"
+#include "foundation/ProgramServices.h"
 #include "foundation/Waits.h"
 #include "program/Program.h"
 
@@ -26,6 +27,8 @@ constexpr size_t MostCalls = 10000;
 constexpr qsizetype MostOnTheWay = 8 << 20;
 // How long the end of the program waits for calls that have come already.
 constexpr double LongestFarewell = 1;
+// Where a program that starts itself anew names its clients.
+constexpr auto CallersVariable = "PELDO_BUS_CALLERS";
 
 const QString Bus = u"org.freedesktop.DBus"_s;
 const QString BusPath = u"/org/freedesktop/DBus"_s;
@@ -64,6 +67,10 @@ TAutomationServer::TAutomationServer(TProgram& program, TStatusTree& status, QDB
     FBus.connect({}, u"/org/freedesktop/DBus/Local"_s, u"org.freedesktop.DBus.Local"_s, u"Disconnected"_s, this,
                  SLOT(OnDisconnect()));
     FBus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
+    if (FForClients) {
+        FRestart = OnRestart.Listen([this] { LeaveCallers(); });
+        TakeCallersOver();
+    }
     ForgetCallers();
 }
 
@@ -157,6 +164,23 @@ void TAutomationServer::ForgetCallers() {
     if (!FForClients || FCallers.empty() == (FLeaveTimer != 0)) return;
     if (FLeaveTimer) killTimer(FLeaveTimer);
     FLeaveTimer = FCallers.empty() ? startTimer(FPatience) : 0;
+}
+
+void TAutomationServer::LeaveCallers() const {
+    QByteArrayList names;
+    for (const std::shared_ptr<TBusCaller>& caller : FCallers)
+        if (!caller->HasLeft) names.push_back(caller->Name.toLatin1());
+    qputenv(CallersVariable, names.join(' '));
+}
+
+// Some may have gone since. The bus never gives their names to anybody else.
+void TAutomationServer::TakeCallersOver() {
+    const QString names = qEnvironmentVariable(CallersVariable);
+    qunsetenv(CallersVariable);
+    if (!FBus.isConnected()) return;
+    for (const QString& name : names.split(u' ', Qt::SkipEmptyParts))
+        if (FBus.interface()->isServiceRegistered(name))
+            FCallers.push_back(std::make_shared<TBusCaller>(TBusCaller{.Name = name}));
 }
 
 // ---- Calls

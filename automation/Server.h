@@ -24,7 +24,7 @@ class TAutomationServer : public QDBusVirtualObject {
     Q_OBJECT
 public:
     // Takes the connection over. A program that was started by the bus for its clients ends when it has had none for
-    // `patience`, and with the bus.
+    // `patience`, and with the bus. When it starts itself anew, they stay its clients.
     TAutomationServer(TProgram& program, TStatusTree& status, QDBusConnection bus, bool forClients,
                       std::chrono::milliseconds patience = std::chrono::seconds(10));
     // What still comes is refused.
@@ -50,6 +50,8 @@ private:
     QCoro::Task<> Serve(std::shared_ptr<TBusCaller> caller, QDBusMessage message);
     void Send(const QDBusMessage& answer);
     void ForgetCallers();
+    void LeaveCallers() const;
+    void TakeCallersOver();
     void LeaveUnlessNeeded();
     void GiveNamesUp();
     void RefuseAll();
@@ -61,6 +63,7 @@ private:
     const bool FForClients;
     const std::chrono::milliseconds FPatience;
     TListener FStart;
+    TListener FRestart;
     bool FOpen = false;
     std::vector<std::shared_ptr<TBusCaller>> FCallers;
     size_t FNextCaller = 0;

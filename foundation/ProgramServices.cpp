@@ -20,6 +20,8 @@ QByteArray RestartLockName() {
 
 }  // namespace
 
+const TEvent<> OnRestart;
+
 QString ProgramVersion() {
     return QStringLiteral(PELDO_VERSION);
 }
@@ -35,6 +37,7 @@ bool RestartProgram() {
     for (qsizetype i = 0; i < text.size() - 1; i = text.indexOf('\0', i) + 1) arguments.push_back(text.data() + i);
     arguments.push_back(nullptr);
     const QByteArray program = QFile::encodeName(QCoreApplication::applicationFilePath());
+    OnRestart();
     pid_t process = 0;
     if (posix_spawn(&process, program.constData(), nullptr, nullptr, arguments.data(), environ) != 0) return false;
     // Never given back: the lock ends with the process, after everything else in it.

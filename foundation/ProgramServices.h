@@ -2,6 +2,8 @@
 
 #include <QString>
 
+#include "foundation/Event.h"
+
 // What concerns the program as a whole.
 
 // "a.b.c.d"
@@ -11,6 +13,8 @@ QString ProgramVersion();
 // The new program waits until the whole process of this one is gone, so that it finds all settings and the analyzer
 // free.
 bool RestartProgram();
+// Just before that. The new program gets the environment of this one.
+extern const TEvent<> OnRestart;
 
 // First of all at the start: waits for the end of a program that restarts itself.
 void WaitForRestart();

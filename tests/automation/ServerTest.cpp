@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDBusArgument>
+#include <QDBusConnectionInterface>
 #include <QDBusMetaType>
 #include <QDBusPendingCall>
 #include <QDBusVariant>
@@ -17,6 +18,7 @@
 #include "bus/ObjectTree.h"
 #include "commands/StatusTree.h"
 #include "commands/TraceData.h"
+#include "foundation/ProgramServices.h"
 #include "tests/program/Program.h"
 #include "tests/support/TestBus.h"
 
@@ -283,6 +285,25 @@ TEST_F(AutomationServer, CalibratesAChannel) {
     EXPECT_EQ(numbers(u"XY"_s), QList<double>(2 * Model.Range.PointCount()));
     EXPECT_EQ(read(u"ES"_s, 2).errorName(), Hresult(220));
     EXPECT_EQ(Call(terms, u"SetDATA"_s, {u"XY"_s, 1, 1, Numbers({1, 0})}).errorName(), Hresult(220));
+}
+
+TEST_F(AutomationServer, ClientsHoldTheProgramThatTakesItsPlace) {
+    constexpr auto patience = 200ms;
+    const auto isThere = [&] {
+        return Bus.Connect(u"observer"_s).interface()->isServiceRegistered(ProgramService).value();
+    };
+    Server.emplace(Model.Program, Status, Bus.Connect(u"first"_s), true, patience);
+    ASSERT_TRUE(Server->Appear());
+    Model.Program.ProgramRun.OnStart();
+    EXPECT_EQ(Get(u"/SCPI/SENSe/1/SWEep"_s, u"POINts"_s), 201);
+
+    OnRestart();
+    Server.emplace(Model.Program, Status, Bus.Connect(u"second"_s), true, patience);
+    ASSERT_TRUE(Server->Appear());
+    // The client may be busy with its own work for any time.
+    EXPECT_FALSE(WaitUntil([&] { return !isThere(); }, 1000));
+    QDBusConnection::disconnectFromBus(Bus.Connect(u"client"_s).name());
+    EXPECT_TRUE(WaitUntil([&] { return !isThere(); }));
 }
 
 TEST_F(AutomationServer, TellsListenersWhatTheSweepDoes) {
