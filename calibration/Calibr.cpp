@@ -132,8 +132,10 @@ void TCalibr::ClearStandardMarks(int r, int s) {
 
 void TCalibr::DropStandards(int r, int s) {
     if (!IsPair(r, s)) return;
+    TStandard isolation = std::move(At(TStdSlot::Isolation, r, s));
     for (auto& pairs : FStandards)
         for (const int port : {r, s}) pairs[Index(port)][Index(s)] = {};
+    At(TStdSlot::Isolation, r, s) = std::move(isolation);
     OnChange();
 }
 

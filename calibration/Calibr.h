@@ -114,7 +114,7 @@ public:
 
     // The standards of the pair, and of its driving port alone, count as not measured. Their readings stay.
     void ClearStandardMarks(int r, int s);
-    // The readings go, too: for a module, whose standards nobody else has.
+    // The readings go, too, all but the isolation: for a module, whose standards nobody else has.
     void DropStandards(int r, int s);
 
     // ---- The next calibration

@@ -41,7 +41,8 @@ struct TBench {
         Module.emplace(Server, model, ++Seed);
         EXPECT_TRUE(
             WaitUntil([&] { return ECal.IsConnected() && ECal.SerialNumber() == QString::number(30000000 + Seed); }));
-        Analyzer.Connect(Module->Ports(letters), port1, port2);
+        Plugged = Module->Ports(letters);
+        Analyzer.Connect(Plugged, port1, port2);
         return *Module;
     }
 
@@ -59,12 +60,14 @@ struct TBench {
         const TFPoints& points = Range.Points();
         for (int i = 0; i < points.Count(); i += 3) {
             const double f = points.Frequency[static_cast<size_t>(i)];
-            const auto error = [&](int to) {
-                return std::abs(points.Corrected.At(to, source, i) - Analyzer.S(to + 1, source + 1, f));
+            const auto error = [&](int to, TComplex factor) {
+                return std::abs(points.Corrected.At(to, source, i) - Analyzer.S(to + 1, source + 1, f) * factor);
             };
-            EXPECT_LT(error(source), 1e-5) << f;
-            // The module's way through is not quite matched, nor is the analyzer's receiving port.
-            EXPECT_LT(error(receiver), 1e-3) << f;
+            EXPECT_LT(error(source, 1), 1e-5) << f;
+            if (receiver == source) continue;
+            // What goes to and fro between the module's way through and the receiving port is not known.
+            const TComplex match = Analyzer.ErrorTerms(receiver + 1, source + 1, f).LoadMatch;
+            EXPECT_LT(error(receiver, 1.0 - match * Plugged.S(f)[1][1]), 1e-5) << f;
         }
         EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
         EXPECT_THAT(Module->TakeComplaints(), IsEmpty());
@@ -80,6 +83,7 @@ struct TBench {
     TModel Model;
     TProcedures Procedures{Attach()};
     std::optional<TSimulatedModule> Module;
+    TDut Plugged;  // its ports at the analyzer
     int Seed = 0;
 
     TScanner& Scanner = Model.Module.Scanner;
@@ -145,6 +149,17 @@ TEST_F(ModuleCalibration, AKnownDeviceComesBack) {
         EXPECT_EQ(ECal.GetPortOrientation(0), c.Ports[0] - 'A');
         EXPECT_FALSE(Kits.ModuleKit());
         ExpectTruth(c.Path ? 1 : 0, 0);
+    }
+}
+
+TEST_F(ModuleCalibration, TakesTheIsolationThatWasMeasuredBefore) {
+    Plug(0);
+    const TComplexVector isolation(static_cast<size_t>(Range.PointCount()), 1e-4);
+    ASSERT_TRUE(Calibr.WriteStandardData(TStdSlot::Isolation, 1, 0, isolation, Range));
+    for (const char* const time : {"first", "second"}) {
+        EXPECT_EQ(FailureOf(ECal.Calibrate(0, 1, 0)), "");
+        ASSERT_TRUE(Calibr.CalRange());
+        EXPECT_EQ(Calibr.CalRange()->PathTerm2().At(1, 0, 20), 1e-4) << time;
     }
 }
 
