@@ -101,9 +101,9 @@ TEST_P(FlashMemory, KeepsWhatIsSaved) {
 
 // The link breaks in the middle of a transfer: the instrument can be written again, and the user learns how.
 TEST_P(FlashMemory, IsPutRightAfterABrokenTransfer) {
-    const auto breakDuring = [&](QCoro::Task<bool> (TFlashMemory::*work)(), int bytes) {
+    const auto breakDuring = [&](TFlashTask task, int bytes) {
         Analyzer.UnplugAfterMemoryBytes(bytes);
-        const std::string failure = Failure((Flash.*work)());
+        const std::string failure = Failure(task == TFlashTask::Write ? Flash.Save() : Flash.Check());
         EXPECT_THAT(failure, HasSubstr("Error! Address: 0x"));
         Analyzer.PlugAgain();
         ASSERT_TRUE(BecomesReady());
@@ -116,9 +116,9 @@ TEST_P(FlashMemory, IsPutRightAfterABrokenTransfer) {
         EXPECT_TRUE(HasFactoryData());
         QFile::remove(rescue);
     };
-    breakDuring(&TFlashMemory::Save, 3000);
-    breakDuring(&TFlashMemory::Save, 30000);
-    if (Size <= 0x40000) breakDuring(&TFlashMemory::Check, Size + 50000);
+    breakDuring(TFlashTask::Write, 3000);
+    breakDuring(TFlashTask::Write, 30000);
+    if (Size <= 0x40000) breakDuring(TFlashTask::Check, Size + 50000);
 
     Analyzer.UnplugAfterMemoryBytes(100000);
     EXPECT_THAT(Failure(Flash.Backup(File + u'x')), HasSubstr("Error! Address: 0x"));
