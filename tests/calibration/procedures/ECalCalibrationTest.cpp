@@ -9,6 +9,7 @@
 #include "traces/MemoryTrace.h"
 
 using namespace Qt::StringLiterals;
+using testing::AnyOf;
 using testing::IsEmpty;
 
 // A calibration with a module makes an analyzer that behaves like hardware tell the truth.
@@ -227,7 +228,9 @@ TEST_F(ModuleCalibration, TheModuleMayBePulledOutAtAnyTime) {
         ASSERT_LT(last, 30);
         steps = 0;
         failure = FailureOf(ECal.Calibrate(0, 1, 0));
-        EXPECT_EQ(failure, failure.empty() ? "" : "VuzaRov Error: the module was disconnected");
+        // Whether the memory or the connection is missed first is a matter of microseconds.
+        EXPECT_THAT(failure, AnyOf("", "VuzaRov Error: the module was disconnected",
+                                   "VuzaRov Module Reading Error"));
         EXPECT_FALSE(Kits.ModuleKit() || Procedures.Running || Scanner.Borrowed());
         ASSERT_TRUE(WaitUntil([&] { return ECal.IsConnected() == failure.empty(); }));
         Module->PlugAgain();
