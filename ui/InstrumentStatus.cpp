@@ -63,6 +63,7 @@ void TInstrumentStatus::Listen() {
     FListeners += FMain.Instrument.SyntZM4800.OnChange.Listen(showSettings);
     FListeners += FMain.ViewProperties.OnChange.Listen(showSettings);
 
+    FListeners += FMain.Program.Procedures.PowerMeter.OnChange.Listen([this] { ShowPowerMeter(); });
     FListeners += FMain.Program.Procedures.Flash.OnProgress.Listen([this] { ShowMemoryTask(); });
     FListeners += FMain.Program.Procedures.Flash.OnFactoryDataChange.Listen([this] { ShowConnection(); });
     FListeners += FMain.Program.Procedures.ECal.OnBanner.Listen(
@@ -151,6 +152,15 @@ void TInstrumentStatus::ShowSettings() {
         return scanner.TriggerMode() == TTriggerMode::Hold ? QStringLiteral("Hold") : QStringLiteral("Measure");
     };
     bar.ShowPanel(*bar.bTriggerMode, TranslateText(trigger()));
+}
+
+void TInstrumentStatus::ShowPowerMeter() {
+    const TPowerMeter& meter = FMain.Program.Procedures.PowerMeter;
+    const QString text = TranslateText(QStringLiteral("Power Sensor")) + QStringLiteral(": ") + meter.StateText();
+    TStatusBar& bar = *FMain.MainFrm.BottomBar;
+    const TMeterState state = meter.State();
+    const bool shown = !meter.IsClosed() || state == TMeterState::Error;
+    bar.ShowPanel(*bar.bPowerMeter, shown ? text : QString(), state == TMeterState::Error && meter.IsClosed());
 }
 
 void TInstrumentStatus::OnScannerLoading() {

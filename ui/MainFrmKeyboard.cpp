@@ -59,7 +59,7 @@ bool TMainFrm::FormKeyDown(const QKeyEvent& event) {
     if (FRemoteState == TRemoteState::Remote && !(softKey && event.key() == Qt::Key_F2)) return true;
 
     TScannerModule& module = FMain.ScannerModule;
-    if (event.key() == Qt::Key_Escape && module.Wait.IsWaiting() && !module.Scanner.ForceInternalTrigger()) {
+    if (event.key() == Qt::Key_Escape && module.Wait.IsWaiting() && module.Scanner.Ready()) {
         module.Wait.Cancel(true);
         return true;
     }

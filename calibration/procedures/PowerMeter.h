@@ -31,6 +31,7 @@ public:
     TMeterState State() const noexcept { return FState; }
     QString StateText() const;  // for people
     bool IsOpening() const noexcept;
+    bool IsClosed() const noexcept { return !FSession; }
     // What the sensor says that it is; empty before it was opened.
     const QString& SensorName() const noexcept { return FSensorName; }
     // Why the last thing went wrong, for people; empty when it did not.

@@ -47,6 +47,7 @@ TEST(KeyMenus, TypedValuesReachTheModelAndShowOnTheKeys) {
     const auto& trace = [&]() -> const TTraceSettings& { return program.Trace(); };
     const auto& meter = [&]() -> const TSensorSettings& { return program.Procedures.PowerMeter.Settings(); };
     program.Markers().AddMarker();
+    program.Procedures.PowerMeter.SetSensorType(static_cast<int>(TSensorType::Nrvs));
     program.CheckEntries({
         {u"btStart"_s, u"100M"_s, [&] { return range().MinFrequency; }, 100, u"100 MHz"_s},
         {u"btStop"_s, u"1.2000005G"_s, [&] { return range().MaxFrequency; }, 1200.0005, u"1.2000005 GHz"_s},

@@ -84,6 +84,7 @@ void AddFixtureKeys(TMainModule& main);
 void AddMarkerKeys(TMainModule& main);
 void AddOffsetKeys(TMainModule& main);
 void AddPluginKeys(TMainModule& main);
+void AddPowerCalibrationKeys(TMainModule& main);
 void AddPowerSensorKeys(TMainModule& main);
 void AddPrintKeys(TMainModule& main);
 void AddRegisterKeys(TMainModule& main);

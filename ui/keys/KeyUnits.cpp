@@ -110,6 +110,7 @@ void AddKeyUnits(TMainModule& main) {
     AddMarkerKeys(main);
     AddOffsetKeys(main);
     AddPluginKeys(main);
+    AddPowerCalibrationKeys(main);
     AddPowerSensorKeys(main);
     AddPrintKeys(main);
     AddRegisterKeys(main);

@@ -40,10 +40,10 @@ void AddPowerSensorKeys(TMainModule& main) {
             show.Text(u"btGpibBoard"_s, QString::number(meter.Settings().GpibBoard));
             show.Text(u"btGpibAddress"_s, QString::number(meter.Settings().GpibAddress));
             // An open sensor stays what it is.
-            const bool open =
-                meter.IsOpening() || meter.State() == TMeterState::Ready || meter.State() == TMeterState::Zeroing;
-            for (const QString& key : {u"btPowerMeterModel"_s, u"btGpibBoard"_s, u"btGpibAddress"_s})
-                show.Enable(key, !open);
+            const bool closed = meter.IsClosed();
+            for (const QString& key : {u"btPowerMeter"_s, u"btPowerMeterModel"_s}) show.Enable(key, closed);
+            for (const QString& key : {u"btGpibBoard"_s, u"btGpibAddress"_s})
+                show.Enable(key, closed && meter.Settings().Type == TSensorType::Nrvs);
         },
         meter.OnChange);
 }
