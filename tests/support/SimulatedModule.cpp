@@ -162,6 +162,7 @@ struct TSimulatedModule::TState {
             return transmits ? through : 0.02 * through * through * (entry % 4 == 0 ? 1.0 : 1.2);
         }
         const int entry = set - CheckSet(0, 0);
+        if (entry < 0) return 0;  // nobody reads it
         return CheckStandard.S(f)[At(entry % PortCount)][At(entry / PortCount)];
     }
 
