@@ -22,7 +22,7 @@ struct TCalibration {
              {std::pair(TStdSlot::Short, 0), std::pair(TStdSlot::Open, 0), std::pair(TStdSlot::Load, 0),
               std::pair(TStdSlot::Thru, 1), std::pair(TStdSlot::ThruMatch, 1)}) {
             TComplexVector readings(count);
-            for (TComplex& reading : readings) reading = std::polar(0.8, angle += 0.7);
+            for (TComplex& reading : readings) reading = std::polar(0.8, angle -= 0.02);  // 2 m of cable
             Calibr.WriteStandardData(slot, r, 0, readings, *Range);
         }
     }

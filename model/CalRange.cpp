@@ -58,6 +58,8 @@ TComplex Interpolate(const TPairColumns& columns, int r, int s, TGridPlace place
 }
 
 constexpr size_t PointsAtOnce = 4096;
+// Less is done sooner than another thread has begun, above all on a busy machine.
+constexpr size_t ValuesOfThread = 50'000;
 
 }  // namespace
 
@@ -119,16 +121,20 @@ void TCalRange::Take(const TCalRange& source, bool sameGrid) {
             columns.push_back({(source.*term).Column(r, s), (this->*term).Column(r, s)});
     });
 
-    DoInPieces(FFrequency.size(), PointsAtOnce, [&](size_t first, size_t size) {
+    if (columns.empty()) return;
+    DoInPieces(FFrequency.size(), std::max(PointsAtOnce, ValuesOfThread / columns.size()), [&](size_t begin, size_t n) {
         std::array<TGridPlace, PointsAtOnce> places;
-        int interval = source.FindInterval(FFrequency[first]);
-        for (size_t i = 0; i < size; ++i) {
-            interval = WalkToInterval(source.FFrequency, interval, FFrequency[first + i]);
-            places[i] = sameGrid ? TGridPlace{static_cast<int>(first + i)}
-                                 : PlaceIn(source.FFrequency, interval, FFrequency[first + i]);
+        int interval = source.FindInterval(FFrequency[begin]);
+        for (size_t first = begin; first < begin + n; first += PointsAtOnce) {
+            const size_t size = std::min(PointsAtOnce, begin + n - first);
+            for (size_t i = 0; i < size; ++i) {
+                interval = WalkToInterval(source.FFrequency, interval, FFrequency[first + i]);
+                places[i] = sameGrid ? TGridPlace{static_cast<int>(first + i)}
+                                     : PlaceIn(source.FFrequency, interval, FFrequency[first + i]);
+            }
+            for (const TColumn& column : columns)
+                ValuesAt(column.From, std::span(places).first(size), column.To.subspan(first, size));
         }
-        for (const TColumn& column : columns)
-            ValuesAt(column.From, std::span(places).first(size), column.To.subspan(first, size));
     });
 }
 
