@@ -32,8 +32,10 @@ QString LastState() {
 }
 
 // Reflection and transmission of the emulated device, both in view.
-void ShowFilter(TMeasureList& traces) {
-    traces.AddTrace(TMeasMode::S21, 0, 0, TTraceFormat::MLOG);
+void ShowFilter(TMeasureList& traces, const TModelFacts& analyzer) {
+    const auto [receiver, source] = analyzer.MeasuredPairs[1];
+    const TMeasMode transmission = analyzer.Ports == 4 ? TMeasMode::SPorts : TMeasMode::S21;
+    traces.AddTrace(transmission, receiver, source, TTraceFormat::MLOG);
     for (int i = 0; i < traces.Count(); ++i) traces.GetItem(i)->SetRefPosition(1);
 }
 
@@ -67,7 +69,8 @@ QCoro::Task<> TProgramRun::Connect() {
     // The analyzer is ready when it can measure: without the tables there is no frequency that it could be set to.
     const QCoro::Task<> tables = FProgram.Instrument.SyntZM4800.BuildTables();
     const bool demo = co_await FDemo.Decide();
-    if (demo && !FProgram.Instrument.Device.AutoSave()) ShowFilter(FProgram.Channels.ActiveTraceList());
+    const TDevice& device = FProgram.Instrument.Device;
+    if (demo && !device.AutoSave()) ShowFilter(FProgram.Channels.ActiveTraceList(), device.Facts());
     // Remote clients find the traces as they stay.
     LoadServer();
     OnStart();

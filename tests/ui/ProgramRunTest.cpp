@@ -92,14 +92,16 @@ void MakeLargeState(const QString& data) {
 
 TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
     QDir(DataFolder()).removeRecursively();
-    for (int start = 0; start < 2; ++start) {
+    for (int start = 0; start < 3; ++start) {
         TWholeProgram program;
         TMeasureList& traces = program.Channels.ActiveTraceList();
         ASSERT_TRUE(WaitUntil([&] { return traces.Count() == 2 && traces.GetItem(1)->SweepRevision() > 0; }));
         EXPECT_EQ(ParameterName(*traces.GetItem(0)), u"S11"_s);
-        EXPECT_EQ(ParameterName(*traces.GetItem(1)), u"S21"_s);
+        EXPECT_EQ(ParameterName(*traces.GetItem(1)), start < 2 ? u"S21"_s : u"S31"_s);
         EXPECT_TRUE(program.Main.MainFrm.windowTitle().contains(u"Demo"));
-        if (start == 1) program.Instrument.Device.SetDemoMode(false);
+        constexpr int fourPorts = 7;
+        if (start == 1) program.Instrument.Device.SetModelIndex(fourPorts);
+        if (start == 2) program.Instrument.Device.SetDemoMode(false);
     }
     // Who has switched the demo mode off is not asked again.
     TWholeProgram program;
