@@ -2,9 +2,11 @@
 
 #include <QString>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <utility>
 
+#include "calibration/procedures/Sensor.h"
 #include "foundation/RuntimeLibrary.h"
 
 // The driver libraries of power sensors. The makers of the sensors provide them; a program without such a sensor does
@@ -79,4 +81,7 @@ struct TDriverLibraries {
     // Null pointers until they are loaded.
     TRsnrpz Rsnrpz{};
     TVisa Visa{};
+    // The sensor that is open, if any, and whose it is: there is one at a time.
+    std::unique_ptr<TSensor> Sensor;
+    const void* SensorOwner = nullptr;
 };

@@ -61,8 +61,7 @@ struct TPowerMeter::TSession {
     explicit TSession(std::shared_ptr<TDriverLibraries> libraries) noexcept : Libraries(std::move(libraries)) {}
 
     const std::shared_ptr<TDriverLibraries> Libraries;
-    // Of whoever holds Libraries->InUse.
-    std::unique_ptr<TSensor> Sensor;
+    QString SensorName;  // once it is open
 
     // Ends the waits of the sensor. Once it is asked to stop, the power meter has let it go, or is gone itself.
     std::stop_source Stop;
@@ -118,8 +117,9 @@ void TPowerMeter::Release() {
     session->Stop.request_stop();
     session->Opened.Fire();
     Waits::RunInBackground([session] {
-        const std::lock_guard lock(session->Libraries->InUse);
-        session->Sensor.reset();
+        TDriverLibraries& libraries = *session->Libraries;
+        const std::lock_guard lock(libraries.InUse);
+        if (libraries.SensorOwner == session.get()) libraries.Sensor.reset();
     });
 }
 
@@ -216,7 +216,11 @@ QCoro::Task<bool> TPowerMeter::Open() {
     FSensorName.clear();
     SetState(FState, u"Waiting");
     const auto open = [settings = FSettings](TSession& on) {
-        on.Sensor = OpenSensor(*on.Libraries, settings, on.Stop.get_token());
+        // The session before may not have come to closing its sensor, which can't be opened twice.
+        on.Libraries->Sensor.reset();
+        on.Libraries->SensorOwner = &on;
+        on.Libraries->Sensor = OpenSensor(*on.Libraries, settings, on.Stop.get_token());
+        on.SensorName = on.Libraries->Sensor->Name();
         return 0.0;
     };
     const TReading result = co_await TSession::Use(session, open);
@@ -224,7 +228,7 @@ QCoro::Task<bool> TPowerMeter::Open() {
     session->IsOpen = result.Failure == TSensorFailure::None;
     session->Opened.Fire();
     if (session->IsOpen) {
-        FSensorName = session->Sensor->Name();
+        FSensorName = session->SensorName;
         FProblem.clear();
         SetState(TMeterState::Ready, u"Ready");
     } else {
@@ -256,7 +260,7 @@ QCoro::Task<bool> TPowerMeter::Zero() {
     const std::shared_ptr<TSession> session = FSession;
     SetState(TMeterState::Zeroing, u"Zeroing");
     const auto zero = [](TSession& on) {
-        on.Sensor->Zero();
+        on.Libraries->Sensor->Zero();
         return 0.0;
     };
     const TReading result = co_await TSession::Use(session, zero);
@@ -272,7 +276,7 @@ QCoro::Task<std::optional<double>> TPowerMeter::Measure(double f) {
     if (!open || FState == TMeterState::Zeroing) co_return std::nullopt;
     const std::shared_ptr<TSession> session = FSession;
     SetState(TMeterState::Ready, u"Measure");
-    const auto measure = [f](TSession& on) { return on.Sensor->Measure(f * 1e6); };
+    const auto measure = [f](TSession& on) { return on.Libraries->Sensor->Measure(f * 1e6); };
     TReading result = co_await TSession::Use(session, measure);
     if (session->Stop.stop_requested()) co_return std::nullopt;
 

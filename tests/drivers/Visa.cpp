@@ -111,6 +111,7 @@ int32_t viOpen(uint32_t manager, const char* name, uint32_t /*mode*/, uint32_t /
         *session = Sensor;
     else
         return Failure;
+    if (Open != 0) Bench->Complain("a sensor is opened before the one before is closed");
     Open = *session;
     return NothingThere;
 }

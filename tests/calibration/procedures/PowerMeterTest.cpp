@@ -121,6 +121,10 @@ TEST_F(PowerMeter, DoesOneThingAfterTheOther) {
     EXPECT_EQ(Reading(), "right");
     EXPECT_TRUE(WaitUntil([&] { return read.has_value(); }));
     EXPECT_EQ(states, "Waiting, Not Ready, Waiting, Ready, Measure, ");
+    for (int i = 0; i < 10; ++i) {
+        Meter.Close();
+        EXPECT_EQ(Reading(), "right") << "closed and wanted again at once";
+    }
 
     // Nobody disturbs a zeroing but who ends it.
     SwitchSource(false);
