@@ -133,7 +133,12 @@ TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {
 }
 
 TTraceCurve::TPart TTraceCurve::Between(double x1, double x2) const noexcept {
-    const double a = PlaceOf(x1), b = PlaceOf(x2);
+    // An end that misses a point by rounding alone is that point, or the point would count twice.
+    const auto end = [this](double x) {
+        const double place = PlaceOf(x), point = std::round(place);
+        return std::abs(place - point) < 1e-4 ? point : place;
+    };
+    const double a = end(x1), b = end(x2);
     return {std::min(a, b), std::max(a, b)};
 }
 

@@ -52,6 +52,8 @@ TEST(TraceCurve, StatisticsTakeInTheInterpolatedEnds) {
     EXPECT_NEAR(part.Mean, 4, 1e-12);
     EXPECT_NEAR(part.Deviation, 1.274755, 1e-6);
     EXPECT_NEAR(part.PeakToPeak, 3, 1e-12);
+    // From point 3 to 6, each counted once, though the stimulus has been rounded.
+    EXPECT_NEAR(ramp.Statistics(ramp.Between(std::nextafter(1300, 0), 1600)).Mean, 4.5, 1e-12);
     // A single value, and none.
     EXPECT_EQ(ramp.Statistics({3, 3}).Mean, 3);
     EXPECT_EQ(ramp.Statistics({3, 3}).Deviation, 0);
