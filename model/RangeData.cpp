@@ -107,10 +107,12 @@ bool TRange::ReadPointData(QByteArrayView data) {
 
 void TRange::SetPointsFromNetwork(const TFixtParam& network) {
     TFPoints& points = MutablePoints();
+    // Port 2 of the network is where the analyzer first receives what its port 1 sends.
+    const int receiver = Facts().MeasuredPairs[1].Receiver;
     int i = 0;
     for (const TTwoPort& s : network.TwoPortAt(points.Frequency)) {
         points.Corrected.Set(0, 0, i, s.S11);
-        points.Corrected.Set(1, 0, i++, s.S21);
+        points.Corrected.Set(receiver, 0, i++, s.S21);
     }
     FRecalled.clear();
     FComplete = true;

@@ -262,6 +262,12 @@ TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
     range.SetPointsFromNetwork(network);
     ExpectNear(range.Points().Result.At(1, 0, 30), std::polar(0.5, -2 * pi * 0.5));
 
+    // Analyzers with four ports have no way from port 1 to port 2.
+    TChannel four(7);
+    ASSERT_TRUE(four.Range->LoadTouchstoneRemote(line.Name, network, true));
+    four.Range->SetPointsFromNetwork(network);
+    ExpectNear(four.Range->Points().Result.At(2, 0, 30), std::polar(0.5, -2 * pi * 0.5));
+
     std::vector<double> hz;
     std::vector<TComplex> values(20);
     for (int i = 0; i < 20; ++i) hz.push_back(1e6 * std::pow(1.3, i));
