@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "model/Intervals.h"
 #include "model/Range.h"
 
 QString CalMethodName(TCalMethod method) {
@@ -85,9 +86,8 @@ std::span<const TComplex> TCalibr::StandardData(TStdSlot slot, int r, int s) con
 }
 
 void TCalibr::FitStandardsToRange(const TRange& range) {
-    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
     const std::vector<double>& frequencies = range.Points().Frequency;
-    if (!std::ranges::equal(FFrequencies, frequencies, same)) FStandards = {};
+    if (!std::ranges::equal(FFrequencies, frequencies, SamePoint)) FStandards = {};
     FFrequencies = frequencies;
     FSweep = TCalOrigin(range);
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <cstddef>
 #include <vector>
+
+#include "model/Intervals.h"
 
 // The frequencies at which the factory data of the 6207 family are measured, Hz.
 
@@ -9,13 +10,5 @@
 // the instrument.
 std::vector<double> FactoryGrid(int type, double maxFrequency);
 
-// A frequency lies between the points Low and Low + 1, so far from the first to the second. Outside the grid the first
-// or last interval is extended.
-struct TGridPlace {
-    size_t Low;
-    double T;
-
-    double Between(double a, double b) const noexcept { return a + (b - a) * T; }
-};
-// The grid has at least two points.
+// Where a frequency lies in a grid of at least two points. Outside the grid the first or last interval is extended.
 TGridPlace FindPlace(const std::vector<double>& grid, double f) noexcept;

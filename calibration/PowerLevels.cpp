@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <optional>
 
 #include "calibration/FactoryGrids.h"
 #include "calibration/PowerData.h"
 #include "calibration/PowerModule.h"
+#include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
 
@@ -43,7 +43,7 @@ TCurvePlace CurvesOfLevel(const std::vector<int>& levels, int level) noexcept {
 // The code that changes the power of a step by so many dB, not limited to those that there are.
 std::optional<int64_t> DacForLevel(const TPowerData& data, const TGridPlace& place, double change, int level) noexcept {
     const TCurvePlace curves = CurvesOfLevel(data.CurveLevels, level);
-    const double ratio = std::exp(change * (std::numbers::ln10 / 10));
+    const double ratio = PowerFactor(change);
     const auto codeAt = [&](size_t point) {
         if (!data.LowCurves.empty() && change < 0 && level >= data.CurveLevels.back())
             return data.LowCurves[point].CodeFor(ratio);
@@ -52,7 +52,8 @@ std::optional<int64_t> DacForLevel(const TPowerData& data, const TGridPlace& pla
         if (curves.First == curves.Second) return first;
         return first + (here[curves.Second].CodeFor(ratio) - first) * curves.Weight;
     };
-    const double code = place.Between(codeAt(place.Low), codeAt(place.Low + 1));
+    const auto low = static_cast<size_t>(place.Interval);
+    const double code = place.Between(codeAt(low), codeAt(low + 1));
     if (!std::isfinite(code)) return std::nullopt;
     return data.Header.ReferenceCode + static_cast<int64_t>(RoundToInt(code));
 }
@@ -81,7 +82,7 @@ TLevelSetting TPowerModule::LevelForPower(double power, double f) const noexcept
 
     // The nearest steps with less power than is wanted, and with more.
     const int count = data.Header.LevelCount;
-    const double* const here = &data.Powers[place.Low * static_cast<size_t>(count)];
+    const double* const here = &data.Powers[static_cast<size_t>(place.Interval) * static_cast<size_t>(count)];
     const double* const next = here + count;
     int weaker = -1, stronger = -1;
     double up = FarthestChange, down = -FarthestChange;

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 #include "calibration/FactoryData.h"
 #include "calibration/Solvers.h"
+#include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 
 // What frames and reduction look up in the factory's power tables, for each point of a sweep.
@@ -20,10 +20,6 @@ constexpr int MostQJAttenuator = 127;
 
 constexpr TLevelCodes CommonLevelCodes = {450, 500, 560, 630, 710, 800, 890, 990, 1120, 1260, 1450};
 constexpr TLevelCodes LowFrequencyLevelCodes = {450, 560, 710, 800, 890, 990, 1120, 1260, 1450, 2000, 2900};
-
-double Amplitude(double db) noexcept {
-    return std::exp(db * (std::numbers::ln10 / 20));
-}
 
 // ---- ZM4800
 
@@ -64,7 +60,8 @@ size_t Nearest(size_t first, size_t count, double wanted, F valueAt) noexcept {
 // The level code for a power, from those of three codes: the amplitude is what changes evenly.
 double SolveSourceCode(const int* codes, const float* powers, double wanted) noexcept {
     const double code = SolveCode({codes[0], codes[1], codes[2]},
-                                  {Amplitude(powers[0]), Amplitude(powers[1]), Amplitude(powers[2])}, Amplitude(wanted));
+                                  {AmplitudeFactor(powers[0]), AmplitudeFactor(powers[1]), AmplitudeFactor(powers[2])},
+                                  AmplitudeFactor(wanted));
     return std::floor(Limit(code, 0.0, static_cast<double>(MostLevelCode)) + 0.5);
 }
 
@@ -108,10 +105,10 @@ bool TFactoryData::PowerCalFailed() const noexcept {
 double TFactoryData::PowerCorrectionFactorAt(double f) const noexcept {
     if (PowerTable.size() >= LeastRecords) {
         const TPlace place = PlaceAt(PowerTable, f);
-        return 1 / Amplitude(place.At(&TPowerCalPoint::ReceiverLevel) - place.At(&TPowerCalPoint::Power));
+        return 1 / AmplitudeFactor(place.At(&TPowerCalPoint::ReceiverLevel) - place.At(&TPowerCalPoint::Power));
     }
     const auto found = PowerAt(QJPowerTable, f);
-    return found ? 1 / Amplitude(found->ReceiverLevel - found->Power) : 1;
+    return found ? 1 / AmplitudeFactor(found->ReceiverLevel - found->Power) : 1;
 }
 
 std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, double f) const noexcept {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <optional>
 
 #include "calibration/FactoryGrids.h"
@@ -45,7 +44,7 @@ private:
     QByteArrayView FRest;
 };
 
-// From `block` on up to `size` bytes, or fewer when the memory does not give them.
+// From `address` on up to `size` bytes, or fewer when the memory does not give them.
 QCoro::Task<QByteArray> ReadBlock(TReadableMemory& memory, uint32_t address, qint64 size) {
     QByteArray block;
     while (block.size() < size) {
@@ -120,14 +119,10 @@ std::vector<double> DecodeRow(const TPowerHeader& header, QByteArrayView bytes) 
 
 // ---- Curves
 
-double PowerRatio(double db) noexcept {
-    return std::exp(db * (std::numbers::ln10 / 10));
-}
-
 // Through the point where it begins and two others, given by their codes and levels in dB.
 TDacCurve CurveThrough(double codeA, double levelA, double codeB, double levelB) noexcept {
     TDacCurve curve{
-        .Count = 3, .Codes = {0, codeA, codeB}, .Ratios = {0, PowerRatio(levelA) - 1, PowerRatio(levelB) - 1}};
+        .Count = 3, .Codes = {0, codeA, codeB}, .Ratios = {0, PowerFactor(levelA) - 1, PowerFactor(levelB) - 1}};
     const double slopeA = curve.Ratios[1] / codeA, slopeB = curve.Ratios[2] / codeB;
     curve.Square = (slopeA - slopeB) / (codeA - codeB);
     curve.Slope = slopeB - codeB * curve.Square;
@@ -137,7 +132,7 @@ TDacCurve CurveThrough(double codeA, double levelA, double codeB, double levelB)
 // As near as possible to four points.
 TDacCurve CurveNear(const std::array<double, 4>& codes, const std::array<double, 4>& levels) noexcept {
     TDacCurve curve{.Count = 4, .Codes = codes};
-    for (size_t i = 0; i < levels.size(); ++i) curve.Ratios[i] = PowerRatio(levels[i]) - 1;
+    for (size_t i = 0; i < levels.size(); ++i) curve.Ratios[i] = PowerFactor(levels[i]) - 1;
     const TParabolaFit fit = FitParabola(curve.Codes, curve.Ratios);
     curve.Square = fit.A;
     curve.Slope = fit.B;
@@ -186,7 +181,7 @@ std::unique_ptr<const TPowerData> ReadPowerData(const TPowerHeader& header, std:
             const double bottom = rows[lowest][i];
             TDacCurve curve = CurveThrough(-lowestCode, -bottom, a - lowestCode, levelA - bottom);
             curve.Origin = lowestCode;
-            curve.OriginRatio = PowerRatio(bottom);
+            curve.OriginRatio = PowerFactor(bottom);
             data->LowCurves.push_back(curve);
         }
     }
@@ -260,6 +255,6 @@ bool TPowerModule::ReceiverCalFailed() const noexcept {
 double TPowerModule::GetReceiverCorrection(double f) const noexcept {
     if (ReceiverCalFailed()) return 1;
     const TGridPlace place = FindPlace(FPower->Grid, f * 1e6);
-    return std::exp(std::numbers::ln10 / 20 *
-                    place.Between(FPower->Receiver[place.Low], FPower->Receiver[place.Low + 1]));
+    const double* const here = &FPower->Receiver[static_cast<size_t>(place.Interval)];
+    return AmplitudeFactor(place.Between(here[0], here[1]));
 }

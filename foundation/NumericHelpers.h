@@ -4,7 +4,9 @@
 #include <QString>
 #include <QStringView>
 #include <bit>
+#include <cmath>
 #include <cstdint>
+#include <numbers>
 #include <span>
 #include <vector>
 
@@ -27,6 +29,14 @@ bool SameFloat(double a, double b) noexcept;
 
 // The test of setters for "no change": within `tolerance`; with none given, within 1E-12 of the smaller one, or 1E-12.
 bool SameValue(double a, double b, double tolerance = 0) noexcept;
+
+// By what a change in dB multiplies an amplitude, and a power. Several times as quick as pow().
+inline double AmplitudeFactor(double decibel) noexcept {
+    return std::exp(decibel * (std::numbers::ln10 / 20));
+}
+inline double PowerFactor(double decibel) noexcept {
+    return std::exp(decibel * (std::numbers::ln10 / 10));
+}
 
 // y = Intercept + Slope x by least squares. Zeros when the sizes differ or there are fewer than two points; the line
 // through the origin when all x are the same.

@@ -141,8 +141,7 @@ void TCalRange::Take(const TCalRange& source, bool sameGrid) {
 std::shared_ptr<const TCalRange> TermsAt(const std::vector<double>& frequencies,
                                          const std::shared_ptr<const TCalRange>& source,
                                          std::shared_ptr<const TCalRange> former) {
-    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
-    const bool sameGrid = std::ranges::equal(source->FFrequency, frequencies, same);
+    const bool sameGrid = std::ranges::equal(source->FFrequency, frequencies, SamePoint);
     if (sameGrid && source->HasNoLooseTerms()) return source;
     auto& known = source->FOnOtherGrids.Known;
     std::erase_if(known, [](const auto& terms) { return terms.expired(); });

@@ -9,6 +9,9 @@
 
 #include "foundation/ComplexMaths.h"
 
+// Whether two frequencies in MHz are the same point of a grid, to 1 Hz.
+inline constexpr auto SamePoint = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
+
 // The interval of an ascending grid that a value lies in: the last one that begins at or below it, limited to the grid.
 // The grid has at least two points; neighbours may be equal.
 
@@ -32,6 +35,8 @@ int WalkToInterval(const T& grid, int from, double x, F frequency = {}) noexcept
 struct TGridPlace {
     int Interval = 0;
     double T = 0;
+
+    double Between(double a, double b) const noexcept { return a + (b - a) * T; }
 };
 
 inline TGridPlace PlaceIn(const std::vector<double>& grid, int interval, double x) noexcept {

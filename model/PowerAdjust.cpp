@@ -82,8 +82,7 @@ double TPowerAdjust::ValueIn(int interval, double f) const noexcept {
 
 TPowerAdjust TPowerAdjust::At(const std::vector<double>& frequencies) const {
     TPowerAdjust table = *this;
-    constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-6; };
-    if (std::ranges::equal(frequencies, FPoints, same, {}, &TPowerAdjPoint::Frequency)) return table;
+    if (std::ranges::equal(frequencies, FPoints, SamePoint, {}, &TPowerAdjPoint::Frequency)) return table;
     table.FPoints.clear();
     table.FPoints.reserve(frequencies.size());
     int interval = 0;

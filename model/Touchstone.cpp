@@ -51,7 +51,7 @@ bool ReadOptions(const QString& line, TOptions& options) {
 
 TComplex ToComplex(TFormat format, double a, double b) {
     if (format == TFormat::RealImaginary) return {a, b};
-    const double magnitude = format == TFormat::DecibelAngle ? std::exp(a * (std::numbers::ln10 / 20)) : a;
+    const double magnitude = format == TFormat::DecibelAngle ? AmplitudeFactor(a) : a;
     const double angle = b / 180 * std::numbers::pi;
     return {magnitude * std::cos(angle), magnitude * std::sin(angle)};
 }

@@ -1,5 +1,4 @@
-#include <cmath>
-
+#include "foundation/NumericHelpers.h"
 #include "instrument/Instrument.h"
 #include "sweep/FamilyDriver.h"
 #include "sweep/Reduction.h"
@@ -82,7 +81,7 @@ private:
         if (const auto offset = range.OffsetOfPoints()) f = offset->PortFrequency(0, f);
         const auto power = FModule.Factory.QJSourcePowerAt(points.FrameByte24[i], f);
         if (!power) return std::nullopt;
-        return std::pow(10, *power / 20) / ReceiverFactorAt(f);
+        return AmplitudeFactor(*power) / ReceiverFactorAt(f);
     }
 };
 

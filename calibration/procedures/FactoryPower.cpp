@@ -8,6 +8,7 @@
 #include "calibration/procedures/ProcedureFrame.h"
 #include "calibration/procedures/Procedures.h"
 #include "calibration/procedures/SourceCodes.h"
+#include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
@@ -243,10 +244,10 @@ QCoro::Task<std::vector<TQJv1PowerCalPoint>> TCalibrator::MeasureQJPowerTable() 
         ends[side.Stage == Upper.Stage] = levels;
     }
     for (size_t i = 0; i < table.size(); ++i) {
-        const auto ratio = [&](double level) { return std::pow(10, (level - reference[i].Receiver) / 10); };
-        const double code = SolveCode({0, QJMiddleCode, QJHighestCode},
-                                      {ratio(ends[0][i].Receiver), 1, ratio(ends[1][i].Receiver)},
-                                      std::pow(10, (QJTarget - reference[i].Power) / 10));
+        const auto ratio = [&](double level) { return PowerFactor(level - reference[i].Receiver); };
+        const double code =
+            SolveCode({0, QJMiddleCode, QJHighestCode}, {ratio(ends[0][i].Receiver), 1, ratio(ends[1][i].Receiver)},
+                      PowerFactor(QJTarget - reference[i].Power));
         table[i].UpperCode = static_cast<uint8_t>(Limit(RoundToInt(code), 0, QJHighestCode));
     }
     range.PowerCalStage = Upper.Stage;

@@ -1,9 +1,10 @@
 #include "calibration/procedures/Sensor.h"
 
-#include <cmath>
 #include <condition_variable>
 #include <mutex>
 #include <utility>
+
+#include "foundation/NumericHelpers.h"
 
 std::unique_ptr<TSensor> OpenSensor(TDriverLibraries& libraries, const TSensorSettings& settings,
                                     std::stop_token stop) {
@@ -27,5 +28,5 @@ void Sensors::Pause(const std::stop_token& stop, std::chrono::milliseconds time)
 }
 
 double Sensors::Watts(double dbm) noexcept {
-    return std::pow(10, dbm / 10) * 1e-3;
+    return PowerFactor(dbm) * 1e-3;
 }

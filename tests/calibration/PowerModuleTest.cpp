@@ -299,7 +299,7 @@ TEST(FactoryGrid, NothingLiesBetweenTheTwoSidesOfASwitch) {
     const std::vector<double> grid = {700e6, 800e6 - 1, 800e6 + 1, 900e6};
     const auto at = [&grid](double f) {
         const TGridPlace place = FindPlace(grid, f);
-        return static_cast<double>(place.Low) + place.T;
+        return place.Interval + place.T;
     };
     EXPECT_EQ(at(800e6 - 0.1), 1);
     EXPECT_EQ(at(800e6), 2);
