@@ -39,6 +39,7 @@ constexpr TErrorKind ReceiverDataType{219, u"Invalid Data Type specifier"};
 constexpr TErrorKind Parameter{220, u"Parameter error"};
 constexpr TErrorKind Port{221, u"Invalid port index"};
 constexpr TErrorKind DataOutOfRange{222, u"Data out of range"};
+constexpr TErrorKind ExtensionMethod{223, u"Invalid extension method specifier"};
 constexpr TErrorKind ParameterValue{224, u"Illegal parameter value"};
 constexpr TErrorKind SweepInterrupted{239, u"TRIG:SING interrupted"};
 constexpr TErrorKind TriggerPosition{253, u"Invalid trigger position specifier"};

@@ -6,22 +6,22 @@
 
 #include "calibration/procedures/ProcedureFrame.h"
 #include "calibration/procedures/Procedures.h"
-#include "foundation/FastIni.h"
 #include "foundation/Keywords.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/RemoteErrors.h"
 #include "foundation/Translate.h"
 #include "foundation/Units.h"
+#include "model/Intervals.h"
+#include "model/SettingKeys.h"
 #include "traces/Channels.h"
 #include "traces/Marker.h"
 #include "traces/MarkerList.h"
 #include "traces/Measurement.h"
+#include "traces/Setters.h"
 
 using std::numbers::pi;
 
 namespace {
-
-constexpr TErrorKind InvalidMethod{223, u"Invalid extension method specifier"};
 
 constexpr TKeyword<TAutoExtMethod> MethodNames[] = {{QLatin1StringView("CSPN"), TAutoExtMethod::CurrentSpan},
                                                     {QLatin1StringView("AMKR"), TAutoExtMethod::ActiveMarker},
@@ -31,44 +31,23 @@ double Loss(TComplex reading) {
     return -20 * std::log10(std::max(std::abs(reading), 1e-300));
 }
 
-bool IsZero(TComplex reading) {
-    return std::abs(reading.real()) <= 1e-12 && std::abs(reading.imag()) <= 1e-12;
-}
-
 double Wrapped(double phase) {
     return std::remainder(phase, 2 * pi);
 }
 
-// The slope of the straight line that fits best.
-double Slope(std::span<const double> x, std::span<const double> y) {
-    const auto mean = [](std::span<const double> values) {
-        double sum = 0;
-        for (const double value : values) sum += value;
-        return sum / static_cast<double>(values.size());
-    };
-    const double xMean = mean(x), yMean = mean(y);
-    double xx = 0, xy = 0;
-    for (size_t i = 0; i < x.size(); ++i) {
-        xx += (x[i] - xMean) * (x[i] - xMean);
-        xy += (x[i] - xMean) * (y[i] - yMean);
-    }
-    return xx > 0 ? xy / xx : 0;
+template <class TSettings, class F>
+void ForEachSetting(TSettings& s, F visit) {
+    const TAutoExtSettings def;
+    visit(QStringLiteral("AutoExtMethod"), s.Method, def.Method, TBounds{0, 2});
+    visit(QStringLiteral("AutoExtUserStart"), s.UserStart, def.UserStart, AnyValue);
+    visit(QStringLiteral("AutoExtUserStop"), s.UserStop, def.UserStop, AnyValue);
+    visit(QStringLiteral("AutoExtIncludeLoss"), s.IncludeLoss, def.IncludeLoss, AnyValue);
+    visit(QStringLiteral("AutoExtAdjMismatch"), s.AdjustMismatch, def.AdjustMismatch, AnyValue);
 }
 
 }  // namespace
 
 // ---- Settings
-
-template <class T>
-void TAutoPortExtension::Change(T& field, T value) {
-    if constexpr (std::is_same_v<T, double>) {
-        if (SameValue(field, value) || !std::isfinite(value)) return;
-    } else if (field == value) {
-        return;
-    }
-    field = value;
-    FCalibrator.OnChange();
-}
 
 void TAutoPortExtension::SetMethod(TAutoExtMethod method) {
     if (method == FSettings.Method) return;
@@ -81,39 +60,31 @@ QString TAutoPortExtension::MethodText() const {
 }
 
 void TAutoPortExtension::SetMethodText(const QString& text) {
-    SetMethod(ParseKeyword(MethodNames, text, InvalidMethod));
+    SetMethod(ParseKeyword(MethodNames, text, RemoteErrors::ExtensionMethod));
 }
 
 void TAutoPortExtension::SetUserStart(double mhz) {
-    Change(FSettings.UserStart, mhz);
+    if (ReplaceNumber(FSettings.UserStart, mhz)) FCalibrator.OnChange();
 }
 void TAutoPortExtension::SetUserStop(double mhz) {
-    Change(FSettings.UserStop, mhz);
+    if (ReplaceNumber(FSettings.UserStop, mhz)) FCalibrator.OnChange();
 }
 void TAutoPortExtension::SetIncludeLoss(bool on) {
-    Change(FSettings.IncludeLoss, on);
+    if (Replace(FSettings.IncludeLoss, on)) FCalibrator.OnChange();
 }
 void TAutoPortExtension::SetAdjustMismatch(bool on) {
-    Change(FSettings.AdjustMismatch, on);
+    if (Replace(FSettings.AdjustMismatch, on)) FCalibrator.OnChange();
 }
 
 void TAutoPortExtension::LoadSettings(const TFastIni& ini, const QString& section) {
-    const TAutoExtSettings preset;
-    const int method = ini.ReadInteger(section, QStringLiteral("AutoExtMethod"), 0);
-    SetMethod(static_cast<TAutoExtMethod>(std::clamp(method, 0, 2)));
-    SetUserStart(ini.ReadFloat(section, QStringLiteral("AutoExtUserStart"), preset.UserStart));
-    SetUserStop(ini.ReadFloat(section, QStringLiteral("AutoExtUserStop"), preset.UserStop));
-    SetIncludeLoss(ini.ReadBool(section, QStringLiteral("AutoExtIncludeLoss"), false));
-    SetAdjustMismatch(ini.ReadBool(section, QStringLiteral("AutoExtAdjMismatch"), false));
+    const TAutoExtMethod former = FSettings.Method;
+    ForEachSetting(FSettings, TSettingReader{ini, section});
+    if (FSettings.Method != former) FReadings = {};
+    FCalibrator.OnChange();
 }
 
 void TAutoPortExtension::SaveSettings(TFastIni& ini, const QString& section) const {
-    const TAutoExtSettings preset;
-    IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("AutoExtMethod"), static_cast<int>(FSettings.Method), 0);
-    IniWriteFloatIfNotDefault(ini, section, QStringLiteral("AutoExtUserStart"), FSettings.UserStart, preset.UserStart);
-    IniWriteFloatIfNotDefault(ini, section, QStringLiteral("AutoExtUserStop"), FSettings.UserStop, preset.UserStop);
-    IniWriteBoolIfNotDefault(ini, section, QStringLiteral("AutoExtIncludeLoss"), FSettings.IncludeLoss, false);
-    IniWriteBoolIfNotDefault(ini, section, QStringLiteral("AutoExtAdjMismatch"), FSettings.AdjustMismatch, false);
+    ForEachSetting(FSettings, TSettingWriter{ini, section});
 }
 
 // ---- Measurement
@@ -173,31 +144,28 @@ std::optional<TAutoPortExtension::TFound> TAutoPortExtension::Find(const TReadin
         high = std::clamp(high, first, last);
     }
 
-    // The point below, but never the last one.
-    const auto pointAt = [&mhz](double f) {
-        const auto above = std::upper_bound(mhz.begin() + 1, mhz.end() - 1, f);
-        return static_cast<size_t>(above - mhz.begin()) - 1;
-    };
-    const size_t begin = pointAt(low), end = std::max(pointAt(high), begin + 1);
-    std::vector<double> x, lag;  // Hz, and by how much the reading lags, without jumps
+    const auto begin = static_cast<size_t>(FindInterval(mhz, low));
+    const size_t end = std::max(static_cast<size_t>(FindInterval(mhz, high)), begin + 1);
+    const double start = mhz[begin] * 1e6;
+    std::vector<double> x, lag;  // Hz from the start, and by how much the reading lags, without jumps
     for (size_t i = begin; i <= end; ++i) {
         const TComplex value = readings.Values[i];
-        double phase = IsZero(value) ? 0 : -std::arg(value);
+        double phase = IsNearZero(value) ? 0 : -std::arg(value);
         if (i > begin) {
             const TComplex before = readings.Values[i - 1];
-            const bool known = !IsZero(value) && !IsZero(before);
+            const bool known = !IsNearZero(value) && !IsNearZero(before);
             phase = lag.back() + (known ? Wrapped(std::arg(before) - std::arg(value)) : 0);
         }
-        x.push_back(mhz[i] * 1e6);
+        x.push_back(mhz[i] * 1e6 - start);
         lag.push_back(phase);
     }
 
     TFound found;
-    found.Delay = Slope(x, lag) / (2 * pi);
+    found.Delay = FitLine(x, lag).Slope / (2 * pi);
     if (atMarker) {
         // The phase itself tells the delay much better than its slope, but for whole periods.
-        const double expected = 2 * pi * x[0] * found.Delay - (standard == TExtStandard::Short ? pi : 0);
-        found.Delay -= Wrapped(expected - lag[0]) / (2 * pi * x[0]);
+        const double expected = 2 * pi * start * found.Delay - (standard == TExtStandard::Short ? pi : 0);
+        found.Delay -= Wrapped(expected - lag[0]) / (2 * pi * start);
         found.Frequency1 = found.Frequency2 = (low + high) / 2;
     } else {
         found.Frequency1 = low + (high - low) / 4;
@@ -205,10 +173,9 @@ std::optional<TAutoPortExtension::TFound> TAutoPortExtension::Find(const TReadin
         found.LossAtDC = Loss(readings.Values.front());
     }
     const auto lossAt = [&](double f) {
-        const size_t i = pointAt(f);
-        const double width = mhz[i + 1] - mhz[i];
-        const double part = width > 0 ? std::clamp((f - mhz[i]) / width, 0.0, 1.0) : 0;
-        return std::lerp(Loss(readings.Values[i]), Loss(readings.Values[i + 1]), part);
+        const TGridPlace place = PlaceIn(mhz, FindInterval(mhz, f), f);
+        const TComplex* const here = &readings.Values[static_cast<size_t>(place.Interval)];
+        return std::lerp(Loss(here[0]), Loss(here[1]), std::clamp(place.T, 0.0, 1.0));
     };
     found.Loss1 = lossAt(found.Frequency1);
     found.Loss2 = lossAt(found.Frequency2);

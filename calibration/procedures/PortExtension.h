@@ -35,7 +35,7 @@ public:
 
     const TAutoExtSettings& Settings() const noexcept { return FSettings; }
     void SetMethod(TAutoExtMethod method);  // another one drops what was measured
-    // "CSPN", "USPN", "AMKR". Throws TAbortError 223 for another text.
+    // "CSPN", "USPN", "AMKR". Another text throws TAbortError 223.
     QString MethodText() const;
     void SetMethodText(const QString& text);
     void SetUserStart(double mhz);
@@ -65,8 +65,6 @@ private:
         double Delay = 0;  // s, there and back
         double Frequency1 = 0, Frequency2 = 0, Loss1 = 0, Loss2 = 0, LossAtDC = 0;
     };
-    template <class T>
-    void Change(T& field, T value);
     int Port() const noexcept;
     std::optional<TFound> Find(const TReadings& readings, TExtStandard standard) const;
 
