@@ -45,8 +45,9 @@ public:
     // Frames go out in the order of the calls. While not connected they are dropped.
     void SendCommands(std::span<const TCmdRequest> frames);
 
-    // Throws away everything in flight, in both directions, except the last frame with each of the codes 0xFFF5,
-    // 0xFFF2, 0xFFF1 and 0xFFF8. Answers to what was sent before never arrive; frames sent from now on are served.
+    // Throws away everything in flight, in both directions, except the last frame for each lasting state of the
+    // instrument: reference, output, trim and overload detection. Answers to what was sent before never arrive; frames
+    // sent from now on are served.
     void ResyncLink();
 
     // The answers that have come: LockReplies() takes them, false when there are none; ReplyQueue() is what was taken,

@@ -12,11 +12,7 @@ QCoro::Task<> LoadFactoryData(TScannerModule& module) {
 
 QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
     const TCheckedBlock trim = co_await module.Scanner.Memory.ReadDeviceMemoryChecked(12, 2);
-    if (!trim.Good) co_return;
-    TCmdRequest frame;
-    frame.SetWord(0, FrameCode::StoredTrim);
-    frame.SetByte(2, trim.Data[0]);
-    module.Scanner.SendCommand(frame);
+    if (trim.Good) module.Scanner.SendCommand(CommandFrame(FrameCode::StoredTrim, trim.Data[0]));
 }
 
 constexpr TFamilyDriver::TStep Steps[] = {&StartUp::SourceOff,    &LoadFactoryData,      &ApplyStoredTrim,

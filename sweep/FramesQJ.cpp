@@ -28,12 +28,9 @@ uint32_t Ticks(int us) noexcept {
 }
 
 TCmdRequest AmplifierFrame(const TQJSettings& settings) noexcept {
-    TCmdRequest frame;
-    frame.SetWord(0, FrameCode::AmplifierSwitches);
     const auto& [if1, if2, if3, if4] = settings.IFAmp;
     const auto& [port3, port4] = settings.PortAtt;
-    frame.SetByte(2, if4 | if3 << 1 | if2 << 2 | if1 << 3 | port4 << 4 | port3 << 6);
-    return frame;
+    return CommandFrame(FrameCode::AmplifierSwitches, if4 | if3 << 1 | if2 << 2 | if1 << 3 | port4 << 4 | port3 << 6);
 }
 
 // The frames of one build. What all points share is looked up once.
@@ -93,9 +90,7 @@ private:
 
     void AddVcoFrames(bool last, int point) {
         if (point == 0 || point == FSecondTable || last) {
-            TCmdRequest frame;
-            frame.SetWord(0, FrameCode::VcoCalibration);
-            frame.SetByte(2, !last);
+            TCmdRequest frame = CommandFrame(FrameCode::VcoCalibration, !last);
             frame.SetByte(3, point >= FSecondTable);
             FFrames.push_back(frame);
         }

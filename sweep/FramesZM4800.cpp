@@ -40,7 +40,7 @@ public:
             FPointSettings[pass] = FPoints.Plan->SettingsOf<TZM4800PointSetting>(static_cast<int>(pass));
         const TVVMMeasMode ratio = FSettings.VVMMeasMode;
         FSourceOff = module.Scanner.SourceOff() || (FSettings.SweepMode == TSweepMode::VVM &&
-                                                       (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
+                                                    (ratio == TVVMMeasMode::AB || ratio == TVVMMeasMode::BA));
         FMeasureTicks = ToUInt32(0.2 * FPlanner.Settings().MeasureDelay);
         FBackScanTicks = ToUInt32(0.2 * FPlanner.Settings().BackScanDelay);
         FOneFrequency = std::ranges::adjacent_find(FPoints.Frequency, std::not_equal_to{}) == FPoints.Frequency.end();
@@ -144,11 +144,10 @@ private:
             case TLevelMode::AttMeandr:
                 if (IsUpAt(point, count)) source.Attenuator = 0;
                 break;
-            case TLevelMode::AttRamp: {
-                static constexpr std::array<int, 8> steps = {0, 4, 1, 5, 2, 6, 3, 7};  // by 8 dB each
-                source.Attenuator = steps[static_cast<size_t>(point * 8LL / count)];
+            case TLevelMode::AttRamp:
+                source.Attenuator = AttenuatorCodeTable[static_cast<size_t>(point) * AttenuatorCodeTable.size() /
+                                                        static_cast<size_t>(count)];
                 break;
-            }
         }
         return {source.Level & 0xFFF, source.Attenuator & 7};
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/ByteBlocks.h"
+#include "instrument/Firmware.h"
 #include "instrument/Instrument.h"
 #include "instrument/UsbIo.h"
 #include "sweep/ScannerModule.h"
@@ -13,6 +14,10 @@ constexpr uint8_t ReadMemoryRequest = 3;
 constexpr uint8_t WriteMemoryRequest = 5;
 constexpr uint8_t UnlockMemoryRequest = 11;
 constexpr int ChunkSize = 1024;
+
+// The USB identity of an instrument, with a checksum at its end.
+constexpr uint32_t IdentityAddress = 0xFDFC0;
+constexpr int IdentitySize = 64;
 
 uint16_t LowWord(uint32_t number) noexcept {
     return static_cast<uint16_t>(number);
@@ -90,16 +95,16 @@ QCoro::Task<> TInstrumentMemory::ReadUsbIdentity() {
     const TUsbIds ids = FModule.Scanner.Link()->DeviceUsbIds();
     const auto apply = [&device](uint16_t vendor, uint16_t product, uint16_t release) {
         device.SetAlternateVendorId(vendor == AlternateVendorId);
-        device.SetProductIdBit15((product & 0x8000) != 0);
+        device.SetProductIdBit15((product & MarkedProductId) != 0);
         device.SetDeviceRelease(release);
     };
     apply(ids.VendorId, ids.ProductId, KnownDevices[static_cast<size_t>(device.ModelIndex())].RunningRelease);
     if (!device.Facts().StoredIdentity) co_return;
 
     const int connection = FModule.Scanner.ConnectionNumber();
-    const QByteArray block = co_await ReadDeviceMemory(0xFDFC0, 64);
-    if (!FModule.Scanner.StillConnected(connection) || block.size() != 64 ||
-        NumberAt<uint32_t>(block, 60) != Crc32(block.first(60)))
+    const QByteArray block = co_await ReadDeviceMemory(IdentityAddress, IdentitySize);
+    if (!FModule.Scanner.StillConnected(connection) || block.size() != IdentitySize ||
+        NumberAt<uint32_t>(block, IdentitySize - 4) != Crc32(block.chopped(4)))
         co_return;
     apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6), NumberAt<uint16_t>(block, 16));
 }

@@ -3,6 +3,7 @@
 
 #include "foundation/Errors.h"
 #include "instrument/Instrument.h"
+#include "sweep/CommandFrames.h"
 #include "sweep/ScannerModule.h"
 
 namespace {
@@ -159,9 +160,7 @@ QCoro::Task<> TScanner::InitializeAfterConnect() {
 
 QCoro::Task<> TScanner::SendAndWait(uint16_t opcode, std::chrono::milliseconds time) {
     if (FModule.Instrument.Device.DemoMode() || !FConnected) co_return;
-    TCmdRequest frame;
-    frame.SetWord(0, opcode);
-    SendCommand(frame);
+    SendCommand(CommandFrame(opcode));
     co_await Delay(time);
 }
 
