@@ -118,8 +118,8 @@ QCoro::Task<> TCalibrator::OscillatorTuningTest() {
                 if (!done) break;
                 test.Margin = std::abs(shift);
                 const std::vector<double> levels = ReferenceLevels(range);
-                const auto differs = [](double a, double b) { return !(std::abs(a - b) <= tolerance); };
-                if (!std::ranges::equal(levels, reference, std::not_fn(differs))) break;
+                const auto same = [](double a, double b) { return std::abs(a - b) <= tolerance; };
+                if (!std::ranges::equal(levels, reference, same)) break;
             }
         }
     }
