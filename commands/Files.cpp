@@ -7,6 +7,7 @@
 #include "calibration/CalibrationStream.h"
 #include "foundation/Files.h"
 #include "foundation/RemoteErrors.h"
+#include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/FixtParam.h"
 #include "program/Program.h"
@@ -57,10 +58,18 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name) 
         channels.ActiveRange().SaveSegmentFile(name);
 }
 
+void RequireSweep(const TRangeView& view) {
+    if (!view.TraceList().Active().SweepComplete())
+        throw TFileError(TranslateText(QStringLiteral("Nothing is saved: the sweep has not measured all points yet.")));
+}
+
+void WriteTraceData(const TRangeView& view, const QString& name, const TCsvOptions& options) {
+    RequireSweep(view);
+    view.TraceList().SaveCSV(name, options);
+}
+
 void StoreTraceData(const TChannels& channels, const QString& name) {
-    TCsvOptions options;
-    options.CSVComment = false;
-    channels.ActiveTraceList().SaveCSV(name, options);
+    WriteTraceData(channels.ActiveChannelView(), name, {.CSVComment = false});
 }
 
 void LoadNetwork(TRangeView& view, const QString& name, bool adapt) {
@@ -81,8 +90,13 @@ void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt) {
     trace.Memories().AddMemoryFromTouchstone(network);
 }
 
+void WriteNetwork(const TRangeView& view, const QString& name, const TTouchstoneOptions& options) {
+    RequireSweep(view);
+    view.TraceList().Active().SaveTouchstone(name, options);
+}
+
 void StoreNetwork(const TProgram& program, const QString& name) {
-    program.Channels.ActiveTrace().SaveTouchstone(name, program.TouchstoneOptions);
+    WriteNetwork(program.Channels.ActiveChannelView(), name, program.TouchstoneOptions);
 }
 
 void ChooseOnePort(TProgram& program, int port) {

@@ -7,7 +7,9 @@ class TChannels;
 class TFixtParam;
 class TMeasurement;
 class TRangeView;
+struct TCsvOptions;
 struct TProgram;
+struct TTouchstoneOptions;
 enum class TFileKind : int;
 
 // Files that remote clients name. A bare name lies in the folder of its kind and gets the extension of its kind; for
@@ -17,7 +19,13 @@ enum class TFileKind : int;
 // Tables of the active channel and its active trace: Limit, Ripple, Segment.
 void LoadTable(const TChannels& channels, TFileKind kind, const QString& name);
 void StoreTable(const TChannels& channels, TFileKind kind, const QString& name);
-// What the active trace shows: stimuli and values.
+
+// Points that were not measured yet would look like perfect isolation in a file. Throws TFileError while the traces of
+// the channel wait for the end of their first sweep; so do the functions that write them.
+void RequireSweep(const TRangeView& view);
+// What the traces of a channel show: stimuli and values.
+void WriteTraceData(const TRangeView& view, const QString& name, const TCsvOptions& options);
+// The same for the active trace alone.
 void StoreTraceData(const TChannels& channels, const QString& name);
 
 // Shows a network in place of measured data, which ends the sweep.
@@ -27,7 +35,9 @@ void LoadNetwork(TRangeView& view, const QString& name, bool adapt);
 // The network becomes the only memory of the trace.
 void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
 
-// The active trace as a Touchstone file, as the program's options say.
+// The active trace of a channel as a Touchstone file.
+void WriteNetwork(const TRangeView& view, const QString& name, const TTouchstoneOptions& options);
+// The same for the active channel, as the program's options say.
 void StoreNetwork(const TProgram& program, const QString& name);
 // Files have one port from then on. Throws TAbortError 222 for a port that sends nothing.
 void ChooseOnePort(TProgram& program, int port);

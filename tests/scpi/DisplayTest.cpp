@@ -95,9 +95,12 @@ TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
 
 TEST_F(Files, NetworksAreWrittenAsChosen) {
     CheckMeasured({
-        {"MMEM:STOR:SNP:TYPE:S2P 1,2;S2P?;:MMEM:STOR:SNP:FORM MA;FORM?;UNIT MHZ;UNIT?;:MMEM:STOR 's';:MMEM:LOAD ''"
-         ";:MMEM:STOR:SNP:FORM?;:MMEM:LOAD 's';:MMEM:STOR:SNP:FORM?;:MMEM:STOR:SNP 'out'",
+        {"MMEM:STOR:SNP:TYPE:S2P 1,2;S2P?;:MMEM:STOR:SNP:FORM MA;FORM?;UNIT MHZ;UNIT?;:MMEM:STOR:SNP 'out'"
+         ";:MMEM:STOR 's';:MMEM:LOAD '';:MMEM:STOR:SNP:FORM?;:MMEM:LOAD 's';:MMEM:STOR:SNP:FORM?",
          {"1,2", "MA", "MHZ", "RI", "MA"}},
+        // Not the points that the new sweep has not measured yet.
+        {"SENS:SWE:POIN 20;:MMEM:STOR:SNP 'out'", {}, "-200"},
+        {"SENS:SWE:POIN 20;:MMEM:STOR:FDAT 'out'", {}, "-200"},
         {"MMEM:LOAD:SNP 'out';:INIT:CONT?", {"0"}},
         {"MMEM:STOR:SNP:TYPE:S1P 1;S1P?;S1P 2", {"1"}, "-222"},
     });

@@ -27,24 +27,17 @@ const QString TwoPortFilter = u"2-Port Touchstone files (*.s2p)"_s;
 const QString AllFilter = u"All files (*.*)"_s;
 const QString CalFilter = u"CAL files (*.cal);;"_s + AllFilter;
 
-// Points that were not measured yet would look like perfect isolation.
-void RequireSweep(const TRangeView& view) {
-    if (!view.TraceList().Active().SweepComplete())
-        throw TFileError(TranslateText(u"Nothing is saved: the sweep has not measured all points yet."_s));
-}
-
 void SaveTraceData(TMainModule& main) {
     const TRangeView& view = main.Channels.ActiveChannelView();
     RequireSweep(view);
     const QString name = AskFile(main.Program.FileKinds, TFileKind::CSV, u"CSV files (*.csv);;"_s + AllFilter, true);
     if (name.isEmpty()) return;
-    RequireSweep(view);
     TCsvOptions options = main.CsvOptions;
     if (options.CSVDecimalSep == 1) {
         options.DecimalPoint = main.LangModule.SavedDecimalSeparator();
         options.ListSeparator = main.LangModule.SavedListSeparator();
     }
-    view.TraceList().SaveCSV(name, options);
+    WriteTraceData(view, name, options);
 }
 
 void SaveTouchstoneFile(TMainModule& main) {
@@ -57,11 +50,10 @@ void SaveTouchstoneFile(TMainModule& main) {
         AllFilter;
     const QString name = AskFile(main.Program.FileKinds, twoPort ? TFileKind::S2P : TFileKind::S1P, filter, true);
     if (name.isEmpty()) return;
-    RequireSweep(view);
     // The name says what others expect in the file.
     if (name.endsWith(u".s1p", Qt::CaseInsensitive)) options.TouchType = 0;
     if (name.endsWith(u".s2p", Qt::CaseInsensitive)) options.TouchType = 1;
-    view.TraceList().Active().SaveTouchstone(name, options);
+    WriteNetwork(view, name, options);
 }
 
 // Whether the network is to be used. The channel has taken over its frequencies if the person wants that.
