@@ -105,7 +105,8 @@ constexpr TMemberRow Rows[] = {
      OfMarkers<&TMarkerList::SetYPosition>},
 
     {"HCOPy.ABORt", OfProgram<[](TProgram&) {}>},
-    {"HCOPy.IMMediate", OfProgram<[](TProgram& program) { program.Window->PrintScreenImage(); }>},
+    {"HCOPy.IMMediate", OfProgram<[](TProgram& program) { return program.Window->PrintScreenImage(); }>, nullptr,
+     TMemberRow::Lasts},
     {"HCOPy.IMAGe", GetName<&TPrintOptions::PrintInverted, ImageNames>,
      SetName<&TPrintOptions::PrintInverted, ImageNames>},
     {"HCOPy.PAINt", GetName<&TPrintOptions::PrintColor, PaintNames>, SetName<&TPrintOptions::PrintColor, PaintNames>},

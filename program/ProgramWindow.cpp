@@ -7,7 +7,7 @@ void TProgramWindow::SaveScreenImage(const QString& name) {
     throw TFileError(TranslateText(QStringLiteral("There is no picture for")) + u' ' + name);
 }
 
-void TProgramWindow::PrintScreenImage() {
+QCoro::Task<> TProgramWindow::PrintScreenImage() {
     throw TFileError(TranslateText(QStringLiteral("There is no printer")));
 }
 

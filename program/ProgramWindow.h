@@ -22,9 +22,9 @@ public:
     // The channels in the colours of prints. ".png" makes a PNG file, everything else a BMP one. A bare name lies in
     // the folder Image and gets ".bmp" when it has no extension. Throws TFileError.
     virtual void SaveScreenImage(const QString& name);
-    // Prints that picture at once, on the printer that was chosen last or on the standard one. Throws TFileError when
-    // nothing was printed.
-    virtual void PrintScreenImage();
+    // Prints that picture as it is now, on the printer that was chosen last or on the standard one. Lasts until the
+    // printer has the page, and throws TFileError when it has not got it.
+    virtual QCoro::Task<> PrintScreenImage();
     // Of that picture, in pixels. The window becomes as large as the picture takes, but no larger than its screen.
     virtual QSize PictureSize() { return {}; }
     virtual void SetPictureSize(QSize /*size*/) {}

@@ -114,7 +114,7 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:COLor:TRACe#:MEMory?", {}, AnswerTraceColour<&TViewProperties::AuxColor>},
     {"DISPlay:IMAGe", {Word("NORMal|INVert")}, OfProperties<&TViewProperties::SetColorScheme>},
     {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
-    {"HCOPy[:IMMediate]", {}, OfProgram<[](TProgram& program) { program.Window->PrintScreenImage(); }>},
+    {"HCOPy[:IMMediate]", {}, OfProgram<[](TProgram& program) { return program.Window->PrintScreenImage(); }>},
     {"HCOPy:ABORt", {}, [](auto&) {}},
     {"HCOPy:DATE:STAMp", {Boolean}, OfPrintOptions<[](TPrintOptions& options, bool on) { options.PrintTime = on; }>},
     {"HCOPy:DATE:STAMp?", {}, OfPrintOptions<&TPrintOptions::PrintTime>},

@@ -219,8 +219,8 @@ void TMainFrm::SaveScreenImage(const QString& name) {
     FMain.ScreenImages.SaveScreenImage(name);
 }
 
-void TMainFrm::PrintScreenImage() {
-    FMain.ScreenImages.PrintScreenImage();
+QCoro::Task<> TMainFrm::PrintScreenImage() {
+    return FMain.ScreenImages.PrintScreenImage();
 }
 
 QSize TMainFrm::PictureSize() {

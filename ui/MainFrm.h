@@ -57,7 +57,7 @@ public:
     void HideMainWindow() override;
     bool Tell(const QString& caption, const QString& text) override;
     void SaveScreenImage(const QString& name) override;
-    void PrintScreenImage() override;
+    QCoro::Task<> PrintScreenImage() override;
     QSize PictureSize() override;
     void SetPictureSize(QSize size) override;
 

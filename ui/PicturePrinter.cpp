@@ -3,13 +3,15 @@
 #include <QBuffer>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QPrintEngine>
 #include <QPrinterInfo>
-#include <QScopeGuard>
 #include <algorithm>
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/Translate.h"
+#include "foundation/Waits.h"
+#include "ui/SystemPrinter.h"
 
 using namespace Qt::StringLiterals;
 
@@ -18,6 +20,31 @@ namespace {
 // What two margins leave of a length. Printable strips thinner than 10 mm are of no use.
 double Between(double first, double second, double length) {
     return std::max(length - first - second, std::min(10.0, length));
+}
+
+// Where Qt's print dialog keeps what only the print system understands.
+constexpr auto PrintSystemOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00);
+
+// `place` is in millimetres.
+void DrawPicture(QPainter& painter, const QImage& picture, const QRectF& place) {
+    const double x = painter.device()->logicalDpiX() / MillimetresPerInch;
+    const double y = painter.device()->logicalDpiY() / MillimetresPerInch;
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(QRectF(place.x() * x, place.y() * y, place.width() * x, place.height() * y), picture);
+}
+
+QByteArray PageAsPdf(const QImage& picture, const QPageLayout& layout, const TPageMargins& margins) {
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    QPdfWriter page(&file);
+    page.setTitle(u"PELDO"_s);
+    page.setCreator(u"PELDO"_s);
+    page.setPageLayout(layout);
+    QPainter painter(&page);
+    const QSizeF paper = layout.fullRect(QPageLayout::Millimeter).size();
+    DrawPicture(painter, picture, PicturePlace(paper, margins, picture.size()));
+    painter.end();
+    return file.data();
 }
 
 }  // namespace
@@ -50,39 +77,37 @@ QRectF TPicturePrinter::PaperPlace(QSize picture) const {
 }
 
 void TPicturePrinter::Paint(QPainter& painter, const QImage& picture) const {
-    const QRectF place = PaperPlace(picture.size());
-    const double x = painter.device()->logicalDpiX() / MillimetresPerInch;
-    const double y = painter.device()->logicalDpiY() / MillimetresPerInch;
-    painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(QRectF(place.x() * x, place.y() * y, place.width() * x, place.height() * y), picture);
+    DrawPicture(painter, picture, PaperPlace(picture.size()));
 }
 
-void TPicturePrinter::Print(const QImage& picture) {
-    if (!IsReady()) throw TFileError(TranslateText(u"There is no printer"_s));
-    if (!Device.outputFileName().isEmpty()) {
-        // The next one goes to the printer again, or asks for another name: it must not replace this one.
-        const auto restore = qScopeGuard([this] { Device.setOutputFileName({}); });
-        return WritePdf(picture);
-    }
-    // Only this tells whether the printer takes anything.
-    QPainter painter;
-    if (!painter.begin(&Device))
-        throw TFileError(TranslateText(u"The printer does not work:"_s) + u' ' + Device.printerName());
-    Paint(painter, picture);
-    painter.end();
+QCoro::Task<QString> TPicturePrinter::Print(QImage picture) {
+    TPageSetup setup{.Printer = Device.printerName(),
+                     .File = Device.outputFileName(),
+                     .Paper = Device.pageLayout().pageSize(),
+                     .Orientation = Device.pageLayout().orientation(),
+                     .Margins = Margins,
+                     .Grey = Device.colorMode() == QPrinter::GrayScale,
+                     .Options = Device.printEngine()->property(PrintSystemOptions).toStringList()};
+    if (Device.copyCount() > 1) setup.Options << u"copies"_s << QString::number(Device.copyCount());
+    // The next one goes to the printer again, or asks for another name: it must not replace this one.
+    if (!setup.File.isEmpty()) Device.setOutputFileName({});
+    return PrintPicture(std::move(picture), std::move(setup));
 }
 
-// A full disk goes unnoticed when the printer writes the file itself.
-void TPicturePrinter::WritePdf(const QImage& picture) const {
-    QBuffer file;
-    file.open(QIODevice::WriteOnly);
-    QPdfWriter page(&file);
-    page.setTitle(Device.docName());
-    page.setCreator(Device.creator());
-    page.setResolution(Device.resolution());
-    page.setPageLayout(Device.pageLayout());
-    QPainter painter(&page);
-    Paint(painter, picture);
-    painter.end();
-    WriteWholeFile(Device.outputFileName(), file.data());
+QCoro::Task<QString> PrintPicture(QImage picture, TPageSetup setup) {
+    if (setup.Grey) picture.convertTo(QImage::Format_Grayscale8);
+    const auto print = [=]() -> TPrintResult {
+        const auto paint = [&](const QPageSize& paper) {
+            return PageAsPdf(picture, QPageLayout(paper, setup.Orientation, {}), setup.Margins);
+        };
+        if (setup.File.isEmpty()) return SendToPrinter({setup.Printer, setup.Paper, setup.Options, paint});
+        WriteWholeFile(setup.File, paint(setup.Paper));
+        return {setup.File, {}};
+    };
+    const TPrintResult result = co_await RunInThread(print);
+    if (result.Printer.isEmpty()) throw TFileError(TranslateText(u"There is no printer"_s));
+    if (!result.Failure.isEmpty())
+        throw TFileError(TranslateText(u"The printer does not work:"_s) + u' ' + result.Printer + u'\n' +
+                         result.Failure);
+    co_return result.Printer;
 }

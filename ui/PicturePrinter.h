@@ -1,8 +1,11 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QImage>
+#include <QPageLayout>
 #include <QPrinter>
 #include <QRectF>
+#include <QStringList>
 
 constexpr double MillimetresPerInch = 25.4;
 
@@ -32,11 +35,23 @@ public:
     bool IsReady();
     // Where on the paper a picture of this size goes, in millimetres.
     QRectF PaperPlace(QSize picture) const;
-    // Draws the page, on the device or on its preview.
+    // Draws the page on its preview.
     void Paint(QPainter& painter, const QImage& picture) const;
-    // Throws TFileError when nothing was printed.
-    void Print(const QImage& picture);
-
-private:
-    void WritePdf(const QImage& picture) const;
+    // As PrintPicture. What is set up meanwhile is for the next one.
+    QCoro::Task<QString> Print(QImage picture);
 };
+
+// What is set up for a print.
+struct TPageSetup {
+    QString Printer;  // the standard one when empty
+    QString File;     // a PDF file instead, when not empty
+    QPageSize Paper;  // the printer's own when invalid
+    QPageLayout::Orientation Orientation = QPageLayout::Portrait;
+    TPageMargins Margins;
+    bool Grey = false;
+    QStringList Options;  // see TPrintRequest
+};
+
+// Prints a picture on one page while everything else goes on, and returns the name of the printer or file that has it.
+// Throws TFileError when nothing was printed.
+QCoro::Task<QString> PrintPicture(QImage picture, TPageSetup setup = {});

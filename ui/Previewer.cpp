@@ -9,14 +9,17 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
+#include <QPointer>
 #include <QPrintPreviewWidget>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QScrollBar>
 #include <QTimer>
 
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
+#include "foundation/Waits.h"
 #include "ui/PageSetupFrm.h"
 #include "ui/PicturePrinter.h"
 
@@ -46,8 +49,9 @@ TPreviewer::TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& p
         button->setAutoDefault(false);
         tools->addWidget(button);
         connect(button, &QPushButton::clicked, this, Guarded(std::move(work)));
+        return button;
     };
-    addButton(u"Print"_s, [this] { Print(); });
+    btPrint = addButton(u"Print"_s, [this] { StartTask(Print()); });
     addButton(u"Page Setup"_s, [this] {
         TPageSetupFrm(this, FPrinter).exec();
         pbPage->updatePreview();
@@ -96,13 +100,19 @@ void TPreviewer::resizeEvent(QResizeEvent* event) {
     if (FPrinter.PreviewScale >= PageWidth) QTimer::singleShot(0, pbPage, &QPrintPreviewWidget::updatePreview);
 }
 
-void TPreviewer::Print() {
-    if (!FPrinter.IsReady() && !AskPrinter(this, FPrinter, TranslateText(u"Print"_s))) return;
-    const QString file = FPrinter.Device.outputFileName();
+QCoro::Task<> TPreviewer::Print() {
+    if (!FPrinter.IsReady() && !AskPrinter(this, FPrinter, TranslateText(u"Print"_s))) co_return;
+    const QPointer<TPreviewer> self(this);
+    const bool pdf = !FPrinter.Device.outputFileName().isEmpty();
     lbDone->clear();
-    FPrinter.Print(FPicture);
-    lbDone->setText(file.isEmpty() ? TranslateText(u"Sent to"_s) + u' ' + FPrinter.Device.printerName()
-                                   : TranslateText(u"Saved as"_s) + u' ' + QFileInfo(file).fileName());
+    btPrint->setEnabled(false);
+    const auto enable = qScopeGuard([&] {
+        if (self) btPrint->setEnabled(true);
+    });
+    const QString place = co_await FPrinter.Print(FPicture);
+    if (!self) co_return;
+    lbDone->setText(pdf ? TranslateText(u"Saved as"_s) + u' ' + QFileInfo(place).fileName()
+                        : TranslateText(u"Sent to"_s) + u' ' + place);
 }
 
 // Arrows and the page keys scroll the page by themselves.

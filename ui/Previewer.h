@@ -1,10 +1,12 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QDialog>
 #include <QImage>
 
 class QLabel;
 class QPrintPreviewWidget;
+class QPushButton;
 class TPicturePrinter;
 
 // "Print Preview": a picture on its page, at a chosen scale, to print or to copy.
@@ -19,10 +21,11 @@ protected:
 private:
     void Scale(int index);
     QImage PictureForScreen() const;
-    void Print();
+    QCoro::Task<> Print();
 
     TPicturePrinter& FPrinter;
     QImage FPicture;
     QPrintPreviewWidget* pbPage;
+    QPushButton* btPrint;
     QLabel* lbDone;  // what has been printed where
 };

@@ -109,8 +109,11 @@ TPicturePrinter& TScreenImages::Printer() {
     return *FPrinter;
 }
 
-void TScreenImages::PrintScreenImage() {
-    Printer().Print(CaptureForPrint());
+QCoro::Task<> TScreenImages::PrintScreenImage() {
+    // Before a person has opened a preview there is nothing set up, and asking for the printers would take a moment.
+    const QImage picture = CaptureForPrint();
+    const QCoro::Task<QString> print = FPrinter ? FPrinter->Print(picture) : PrintPicture(picture);
+    co_await print;
 }
 
 void TScreenImages::PreviewScreenImage() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QImage>
 #include <QString>
 #include <memory>
@@ -24,7 +25,7 @@ public:
 
     // See TProgramWindow.
     void SaveScreenImage(const QString& name) const;
-    void PrintScreenImage();
+    QCoro::Task<> PrintScreenImage();
 
     // Shows the picture on its page first.
     void PreviewScreenImage();

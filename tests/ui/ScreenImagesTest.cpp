@@ -1,5 +1,9 @@
 #include "ui/ScreenImages.h"
 
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QThreadPool>
+
 #include "controls/VxlSpeedButton.h"
 #include "tests/ui/Program.h"
 #include "ui/PicturePrinter.h"
@@ -67,16 +71,43 @@ TEST(ScreenImages, ArePrintedOrSomebodyIsTold) {
     qputenv("CUPS_SERVER", "/dev/null");  // no printer, whatever this machine has
     TRunningProgram program;
     TProgramWindow& window = program.Window;
-    EXPECT_THROW(window.PrintScreenImage(), TFileError);
+    EXPECT_THROW(RunTask(window.PrintScreenImage()), TFileError);
     const auto printTo = [&](const QString& name) {
         program.Main.ScreenImages.Printer().Device.setOutputFileName(name);
-        window.PrintScreenImage();
+        RunTask(window.PrintScreenImage());
     };
     const QString name = DataFolder() + u"page.pdf"_s;
     printTo(name);
     EXPECT_EQ(ReadRegularFile(name).first(4), "%PDF");
-    EXPECT_THROW(window.PrintScreenImage(), TFileError);  // that was for one print
+    EXPECT_THROW(RunTask(window.PrintScreenImage()), TFileError);  // that was for one print
     EXPECT_THROW(printTo(u"/dev/null/page.pdf"_s), TFileError);
+}
+
+TEST(ScreenImages, ArePrintedWhileAllElseGoesOn) {
+    QTcpServer printSystem;  // one that takes its time
+    ASSERT_TRUE(printSystem.listen(QHostAddress::LocalHost));
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(printSystem.serverPort()));
+    std::unique_ptr<QTcpSocket> link;
+    const auto isAsked = [&] {
+        link.reset(printSystem.nextPendingConnection());
+        return link != nullptr;
+    };
+    {
+        TRunningProgram program;
+        QCoro::Task<> print = program.Window.PrintScreenImage();
+        EXPECT_TRUE(WaitUntil(isAsked));
+        EXPECT_FALSE(print.isReady());
+        const quint16 port = printSystem.serverPort();
+        printSystem.close();
+        link.reset();
+        EXPECT_THROW(RunTask(std::move(print)), TFileError);
+
+        ASSERT_TRUE(printSystem.listen(QHostAddress::LocalHost, port));
+        StartTask(program.Window.PrintScreenImage());
+        EXPECT_TRUE(WaitUntil(isAsked));
+        program.Program.ProgramRun.FinalizeProgram();
+        EXPECT_TRUE(QThreadPool::globalInstance()->waitForDone(10000)) << "the end waits for the printer";
+    }
 }
 
 // A desktop whose programs only note what they were asked to open.
