@@ -53,11 +53,12 @@ std::vector<int> LastRows(const TMeasurement& trace, TLimitType type) {
         while (next[i] != i) i = next[i] = next[next[i]];
         return i;
     };
+    const auto pointAt = [&trace](double x) { return trace.FindStimulusIndex(trace.Curve().Snap(x)); };
     for (int row = table.SegmentCount() - 1; row >= 0; --row) {
         if (table.LimitType(row) != type) continue;
         // A power sweep may fall.
-        const auto [first, end] = std::minmax({trace.FindStimulusIndex(table.EffectiveBegArgument(row)),
-                                               trace.FindStimulusIndex(table.EffectiveEndArgument(row))});
+        const auto [first, end] =
+            std::minmax({pointAt(table.EffectiveBegArgument(row)), pointAt(table.EffectiveEndArgument(row))});
         for (size_t i = firstFree(static_cast<size_t>(first)); i < static_cast<size_t>(end); i = firstFree(i)) {
             rows[i] = row;
             next[i] = i + 1;

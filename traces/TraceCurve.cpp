@@ -102,14 +102,28 @@ void TTraceCurve::Clear(int i) noexcept {
     FPeaks.Excursion = -1;
 }
 
+// The first point at x or behind it; their number when there is none.
+size_t TTraceCurve::PointFrom(double x) const noexcept {
+    const bool falls = !FX.empty() && FX.front() > FX.back();
+    const auto before = [falls](double a, double b) { return falls ? a > b : a < b; };
+    return static_cast<size_t>(std::lower_bound(FX.begin(), FX.end(), x, before) - FX.begin());
+}
+
 double TTraceCurve::PlaceOf(double x) const noexcept {
     if (Count() < 2) return 0;
-    const bool falls = FX.front() > FX.back();
-    const auto before = [falls](double a, double b) { return falls ? a > b : a < b; };
-    const size_t i = static_cast<size_t>(std::lower_bound(FX.begin(), FX.end(), x, before) - FX.begin());
+    const size_t i = PointFrom(x);
     if (i == 0) return 0;
     if (i == FX.size()) return static_cast<double>(i - 1);
     return static_cast<double>(i - 1) + (x - FX[i - 1]) / (FX[i] - FX[i - 1]);
+}
+
+double TTraceCurve::Snap(double x) const noexcept {
+    if (Count() < 2) return x;
+    const size_t i = std::clamp<size_t>(PointFrom(x), 1, FX.size() - 1);
+    const double rounding = 0.01 * std::abs(FX[i] - FX[i - 1]);
+    for (const double point : {FX[i - 1], FX[i]})
+        if (std::abs(x - point) < rounding) return point;
+    return x;
 }
 
 double TTraceCurve::XAt(double place) const noexcept {
@@ -122,10 +136,7 @@ double TTraceCurve::YAt(double place) const noexcept {
 
 TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {
     if (FX.empty()) return {};
-    // A point that lies outside by rounding alone is included.
-    const double tolerance = 1e-9 * std::abs(FX.back() - FX.front());
-    const double low = std::min(x1, x2) - tolerance;
-    const double high = std::max(x1, x2) + tolerance;
+    const auto [low, high] = std::minmax({Snap(x1), Snap(x2)});
     const bool falls = FX.front() > FX.back();
     const auto first = std::ranges::partition_point(FX, [&](double x) { return falls ? x > high : x < low; });
     const auto end = std::partition_point(first, FX.end(), [&](double x) { return falls ? x >= low : x <= high; });
@@ -133,13 +144,8 @@ TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {
 }
 
 TTraceCurve::TPart TTraceCurve::Between(double x1, double x2) const noexcept {
-    // An end that misses a point by rounding alone is that point, or the point would count twice.
-    const auto end = [this](double x) {
-        const double place = PlaceOf(x), point = std::round(place);
-        return std::abs(place - point) < 1e-4 ? point : place;
-    };
-    const double a = end(x1), b = end(x2);
-    return {std::min(a, b), std::max(a, b)};
+    const auto [from, to] = std::minmax({PlaceOf(Snap(x1)), PlaceOf(Snap(x2))});
+    return {from, to};
 }
 
 // ---- Extremes and statistics

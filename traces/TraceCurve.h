@@ -68,6 +68,9 @@ public:
     double PlaceOf(double x) const noexcept;  // limited to the curve
     double XAt(double place) const noexcept;  // interpolated
     double YAt(double place) const noexcept;
+    // Abscissas that come from outside have been rounded: what lies beside a point by less than a hundredth of a step
+    // means that point.
+    double Snap(double x) const noexcept;
     // The points between two abscissas, in either order, both included.
     TPointRun PointsBetween(double x1, double x2) const noexcept;
 
@@ -143,6 +146,7 @@ private:
     static constexpr int BlockSize = 32;
 
     double Value(int i) const noexcept { return FY[static_cast<size_t>(i)]; }
+    size_t PointFrom(double x) const noexcept;
     void Index();
     void Clear(int i) noexcept;
     void UpdateBlock(size_t level, size_t block);

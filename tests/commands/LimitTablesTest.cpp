@@ -46,6 +46,25 @@ TEST(LimitTables, WhereRowsOverlapTheLastOneCounts) {
     }
 }
 
+// Clients know the stimuli of the points with ten digits.
+TEST(LimitTables, RowsBeginAndEndAtThePointsThatTheirStimuliMean) {
+    TModel model;
+    model.Range.SetStartFrequency(1230);
+    model.Range.SetStopFrequency(1231);
+    model.Range.SetPoints(334);
+    model.Sweep(1, 0);
+    model.Trace.SetLimitTest(true);
+    const auto hertz = [&](int i) { return std::round(model.Range.Points().Frequency[static_cast<size_t>(i)] * 1e6); };
+    for (int i = 1; i < 330; ++i) {
+        SetLimitTable(model.Trace, std::vector<double>{1, 1, hertz(i), hertz(i + 2), -1, -1});
+        const std::span<const int> failed = model.Trace.LimitLine().FailList();
+        ASSERT_EQ(std::vector(failed.begin(), failed.end()), (std::vector{i, i + 1, i + 2}));
+        const std::vector<double> report = LimitReport(model.Trace);
+        for (const int k : {i - 1, i, i + 1, i + 2})
+            ASSERT_EQ(report[4 * static_cast<size_t>(k) + 1], k == i || k == i + 1 ? 0 : -1) << i << ' ' << k;
+    }
+}
+
 TEST(LimitTables, NothingIsJudgedBeforeAWholeSweepIsThere) {
     TModel model;
     model.SetTenPoints();
