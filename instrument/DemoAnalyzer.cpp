@@ -202,7 +202,10 @@ void TDemoAnalyzer::TakeReceiverSettings(const TCmdRequest& command) {
 
 int TDemoAnalyzer::Pace(const TCmdRequest& command) {
     if (command.Code() == FrameCode::ReceiverSettings) TakeReceiverSettings(command);
-    FPendingTime += 1200.0 / FIFBandwidth + FDelayCount * FKind->Tick + FKind->Overhead;
+    // Other commands act at once. After a sweep with a narrow bandwidth, the next one would wait for them.
+    const bool measures = command.Code() < FrameCode::FirstOpcode || command.Code() == FrameCode::ItemEnd;
+    if (measures) FPendingTime += 1200.0 / FIFBandwidth + FDelayCount * FKind->Tick;
+    FPendingTime += FKind->Overhead;
     if (FPendingTime <= 10 && command.Code() != FrameCode::ItemEnd) return 0;
     return ToInt(std::exchange(FPendingTime, 0));
 }

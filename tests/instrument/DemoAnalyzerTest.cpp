@@ -155,12 +155,16 @@ TEST(DemoAnalyzer, TakesTheTimeOfARealMeasurement) {
     settings.SetWord(1, 200);     // 1 ms more for each frame
     settings.SetWord(2, 0x0000);  // 0 Hz is no bandwidth
     EXPECT_EQ(analyzer.Pace(settings), 0);
-    EXPECT_EQ(framesUntilPause(analyzer, pause), 66);
+    EXPECT_EQ(framesUntilPause(analyzer, pause), 67);
     settings.SetWord(2, 0xFF0A);  // 10 * 10^-1 Hz
-    EXPECT_EQ(analyzer.Pace(settings), 1201);
-    for (int i = 0; i < 60; ++i) analyzer.Pace(Command(1));
+    EXPECT_EQ(analyzer.Pace(settings), 0);
+    EXPECT_EQ(analyzer.Pace(Command(1)), 1201);
+    // A sweep that follows begins at once.
+    for (const uint16_t code : {FrameCode::Resync, FrameCode::RfOutput, FrameCode::OverloadDetect})
+        EXPECT_EQ(analyzer.Pace(Command(code)), 0);
     settings.SetWord(2, 0x020A);  // 1 kHz: 1.2 ms + 1 ms + 0.031 ms
     EXPECT_EQ(analyzer.Pace(settings), 0);
+    EXPECT_EQ(analyzer.Pace(Command(1)), 0);
     EXPECT_EQ(analyzer.Pace(Command(FrameCode::ItemEnd)), 4);
 }
 
