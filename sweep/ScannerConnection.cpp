@@ -41,7 +41,7 @@ TScanner::TScanner(TScannerModule& module)
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
-    FListeners += instrument.SyntZM4800.OnSettingsApplied.Listen([this](bool restart) {
+    FListeners += instrument.Planner().OnSettingsApplied.Listen([this](bool restart) {
         if (restart) StopSweep();
         RebuildAll();
         if (restart) StartSweep(0);

@@ -45,6 +45,11 @@ struct TServiceMenu : TRunningProgram {
     }
     QString Text(const char* name) { return Find<QLineEdit>(name).text(); }
     void Press(const char* name) { Find<QAbstractButton>(name).click(); }
+    // What was applied counts for the sweep that runs.
+    void ExpectNewPoints() {
+        EXPECT_EQ(Channels.ActiveRange().Points().Plan->Revision, Instrument.Planner().Revision());
+        EXPECT_EQ(Module.Scanner.State(), TScannerState::Meas);
+    }
 
     QPointer<QDialog> Form;
     QString Failure;
@@ -104,6 +109,7 @@ TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
     loss.setFocus();
     QTest::keyClick(&loss, Qt::Key_Down);
     program.Press("ButtonApply");
+    program.ExpectNewPoints();
     const TQJSettings& settings = program.Instrument.SynthQJ.Settings();
     EXPECT_EQ(settings.ConstantRF, 31);
     EXPECT_EQ(settings.CapShift, -5);
@@ -117,6 +123,7 @@ TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
     program.Open("Synt6207");
     program.Type("edDownMixerBand", u"1100"_s);
     program.Press("btApplyGen");
+    program.ExpectNewPoints();
     EXPECT_EQ(planner.Settings().DownMixerBand, 1.1e9);
 
     program.Open("Synt6207");
