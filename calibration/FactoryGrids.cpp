@@ -110,7 +110,6 @@ TGridPlace FindPlace(const std::vector<double>& grid, double f) noexcept {
     const int interval = FindInterval(grid, f);
     const auto low = static_cast<size_t>(interval);
     const double below = f - grid[low], width = grid[low + 1] - grid[low];
-    // Nothing lies between the two sides of a switch.
-    if (width < 2.001) return {interval, width - below <= below ? 1.0 : 0.0};
+    if (width < SwitchWidth) return {interval, width - below <= below ? 1.0 : 0.0};
     return {interval, below / width};
 }

@@ -32,14 +32,15 @@ struct TPowerHeader {
     int LevelCount = 0;
     int DacLevelCount = 0;
     int ReferenceCode = 1024;
-    bool HasPort1 = false;
+    bool HasPort1 = false;  // there are data of it
 };
 
 struct TPowerData {
     TPowerHeader Header;
     std::vector<double> Grid;  // Hz
 
-    // With the reference code, for each frequency the power at all steps of the attenuator.
+    // With the reference code, for each frequency the power at all steps of the attenuator. Empty when only the
+    // receiver's part is good.
     std::vector<double> Powers;
     // For each frequency the curves of those steps for which they were measured, ascending.
     std::vector<int> CurveLevels;

@@ -75,7 +75,7 @@ double TDacCurve::CodeFor(double ratio) const noexcept {
 }
 
 TLevelSetting TPowerModule::LevelForPower(double power, double f) const noexcept {
-    if (!FPower) return {};
+    if (PowerCalFailed()) return {};
     const TPowerData& data = *FPower;
     const TGridPlace place = FindPlace(data.Grid, f * 1e6);
     const double wanted = std::min(power, FInstrument.DeviceMaxPower());
@@ -136,7 +136,7 @@ uint16_t TPowerModule::AttenuatorCode(int level) const noexcept {
     constexpr int through = 0x20;  // a part that is switched in
     const auto word = [](int first, int second) { return static_cast<uint16_t>(first | second << 8); };
     const int half = Limit(level / 2, 0, 31), rest = Limit(level - half, 0, 31);
-    switch (FPower ? FPower->Header.AttenuatorType : TPowerHeader().AttenuatorType) {
+    switch (FAttenuatorType) {
         case 1: {
             const int first = std::max(level - 31, 0);
             return word(first, (level - first) | through);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "calibration/FactoryGrids.h"
@@ -56,27 +57,27 @@ QCoro::Task<QByteArray> ReadBlock(TReadableMemory& memory, uint32_t address, qin
     co_return block;
 }
 
-// The frequencies of a calibration. Throws when the instrument does not reach them.
+// The frequencies of a calibration, none of an unknown type. Throws when the instrument does not reach them.
 std::vector<double> GridOfType(int type, double maxFrequency) {
     std::vector<double> grid = FactoryGrid(type, maxFrequency);
-    if (grid.empty()) throw TAbortError(0, QStringLiteral("Invalid Factory Cal Data"));
+    if (grid.empty() && type >= 1 && type <= FactoryGridTypes)
+        throw TAbortError(0, QStringLiteral("Invalid Factory Cal Data"));
     return grid;
 }
 
 std::optional<TPowerHeader> ReadPowerHeader(QByteArrayView block) {
     const auto bytes = TPieces(block).Next(PowerHeaderSize);
     if (!bytes) return std::nullopt;
-    const TPowerHeader header{.AttenuatorType = NumberAt<uint16_t>(*bytes, 0),
-                              .GridType = NumberAt<uint16_t>(*bytes, 2),
-                              .MaxFrequency = NumberAt<int32_t>(*bytes, 4) * 1e6,
-                              .BaseLevel = NumberAt<int32_t>(*bytes, 8) * 0.001,
-                              .LevelCount = NumberAt<uint16_t>(*bytes, 12),
-                              .DacLevelCount = NumberAt<uint16_t>(*bytes, 14),
-                              .ReferenceCode = NumberAt<uint16_t>(*bytes, 16),
-                              .HasPort1 = (*bytes)[18] != 0};
+    TPowerHeader header{.AttenuatorType = NumberAt<uint16_t>(*bytes, 0),
+                        .GridType = NumberAt<uint16_t>(*bytes, 2),
+                        .MaxFrequency = NumberAt<int32_t>(*bytes, 4) * 1e6,
+                        .BaseLevel = NumberAt<int32_t>(*bytes, 8) * 0.001,
+                        .LevelCount = NumberAt<uint16_t>(*bytes, 12),
+                        .DacLevelCount = NumberAt<uint16_t>(*bytes, 14),
+                        .ReferenceCode = NumberAt<uint16_t>(*bytes, 16)};
+    header.HasPort1 = (*bytes)[18] != 0 && header.LevelCount > 0 && header.DacLevelCount > 0;
     const bool known = header.AttenuatorType >= 1 && header.AttenuatorType <= 6;
-    return known && header.LevelCount > 0 && header.DacLevelCount > 0 && header.HasPort1 ? std::optional(header)
-                                                                                         : std::nullopt;
+    return known ? std::optional(header) : std::nullopt;
 }
 
 // ---- Rows: a value for each frequency
@@ -139,7 +140,7 @@ TDacCurve CurveNear(const std::array<double, 4>& codes, const std::array<double,
     return curve;
 }
 
-// Null when a piece is damaged.
+// Null when a piece is damaged. One behind the receiver's row leaves that row.
 std::unique_ptr<const TPowerData> ReadPowerData(const TPowerHeader& header, std::vector<double> grid,
                                                 QByteArrayView block) {
     TPieces pieces(block);
@@ -150,7 +151,7 @@ std::unique_ptr<const TPowerData> ReadPowerData(const TPowerHeader& header, std:
     const size_t points = grid.size();
     std::vector<std::vector<double>> rows;
     while (const auto row = pieces.Next(RowSize(header, points))) rows.push_back(DecodeRow(header, *row));
-    if (rows.size() != static_cast<size_t>(RowCount(header))) return nullptr;
+    const bool complete = rows.size() == static_cast<size_t>(RowCount(header));
 
     auto data = std::make_unique<TPowerData>();
     data->Header = header;
@@ -159,7 +160,8 @@ std::unique_ptr<const TPowerData> ReadPowerData(const TPowerHeader& header, std:
     const auto curveCount = static_cast<size_t>(header.DacLevelCount);
     // Where the rows begin, in their order.
     const size_t codeA = levelCount, codeB = codeA + curveCount, receiver = codeB + curveCount, lowest = receiver + 1;
-    if (IsScaled(header)) data->Receiver = rows[receiver];
+    if (rows.size() > receiver) data->Receiver = rows[receiver];
+    if (!complete) return data->Receiver.empty() ? nullptr : std::move(data);
 
     for (size_t k = 0; k < curveCount; ++k)
         data->CurveLevels.push_back(NumberAt<uint16_t>(*levels, 2 * static_cast<qsizetype>(k)));
@@ -194,6 +196,10 @@ std::unique_ptr<const TCalRange> ReadSystemTerms(const std::vector<double>& grid
     if (!records) return nullptr;
     std::vector<double> frequencies;
     for (const double f : grid) frequencies.push_back(f * 1e-6);
+    // The two sides of a switch meet in the middle, so that no terms lie between theirs.
+    for (size_t i = 1; i < grid.size(); ++i)
+        if (grid[i] - grid[i - 1] < SwitchWidth)
+            frequencies[i - 1] = frequencies[i] = std::midpoint(grid[i - 1], grid[i]) * 1e-6;
     TCalRange terms = TCalRangeFromFrequencies(frequencies);
     for (int i = 0; i < terms.Count(); ++i) {
         const auto term = [&](int k) {
@@ -212,12 +218,14 @@ std::unique_ptr<const TCalRange> ReadSystemTerms(const std::vector<double>& grid
 
 }  // namespace
 
-TPowerModule::TPowerModule(const TInstrument& instrument) noexcept : FInstrument(instrument) {}
+TPowerModule::TPowerModule(const TInstrument& instrument) noexcept
+    : FInstrument(instrument), FAttenuatorType(TPowerHeader().AttenuatorType) {}
 TPowerModule::~TPowerModule() = default;
 
 QCoro::Task<> TPowerModule::Load(TReadableMemory& memory) {
     FPower.reset();
     FErrorTerms.reset();
+    FAttenuatorType = TPowerHeader().AttenuatorType;
     const QByteArray directory = co_await ReadBlock(memory, 0, DirectorySize + ChecksumSize);
     const auto addresses = TPieces(directory).Next(DirectorySize);
     if (!addresses) co_return;
@@ -227,9 +235,10 @@ QCoro::Task<> TPowerModule::Load(TReadableMemory& memory) {
     const QByteArray start = co_await ReadBlock(memory, PowerAddress, PowerHeaderSize + ChecksumSize);
     if (const auto header = ReadPowerHeader(start)) {
         maxFrequency = header->MaxFrequency;
+        FAttenuatorType = header->AttenuatorType;
         std::vector<double> grid = GridOfType(header->GridType, maxFrequency);
         const qint64 size = PowerBlockSize(*header, grid.size());
-        if (PowerAddress + size <= MemoryEnd) {
+        if (header->HasPort1 && !grid.empty() && PowerAddress + size <= MemoryEnd) {
             const QByteArray block = co_await ReadBlock(memory, PowerAddress, size);
             FPower = ReadPowerData(*header, std::move(grid), block);
         }
@@ -239,13 +248,14 @@ QCoro::Task<> TPowerModule::Load(TReadableMemory& memory) {
     const auto header = TPieces(system).Next(SystemHeaderSize);
     if (!header || (*header)[8] == 0) co_return;
     const std::vector<double> grid = GridOfType(NumberAt<uint16_t>(*header, 2), maxFrequency);
+    if (grid.empty()) co_return;
     const QByteArray section = co_await ReadBlock(memory, systemAddress + SystemHeaderSize + ChecksumSize,
                                                   SystemRecordSize * static_cast<qint64>(grid.size()) + ChecksumSize);
     FErrorTerms = ReadSystemTerms(grid, section);
 }
 
 bool TPowerModule::PowerCalFailed() const noexcept {
-    return !FPower;
+    return !FPower || FPower->Powers.empty();
 }
 
 bool TPowerModule::ReceiverCalFailed() const noexcept {

@@ -54,6 +54,7 @@ public:
 
 private:
     const TInstrument& FInstrument;
+    int FAttenuatorType;  // counts without a calibration, too
     std::unique_ptr<const TPowerData> FPower;
     std::shared_ptr<const TCalRange> FErrorTerms;
 };

@@ -32,13 +32,15 @@ struct TSource {
     double Power(const TLevelSetting& setting, double f) const {
         return Power(setting.Level, f) + Change(setting.DacCode);
     }
-    double Receiver(double f) const { return 2 * std::cos(f / 500) - 3; }
-    static TComplex Term(int k, double f) { return std::polar(0.3 + 0.2 * k, f / 200 * (k + 1)); }
+    // Something is switched at 850 MHz.
+    double Receiver(double f) const { return 2 * std::cos(f / 500) - (f < 850 ? 3 : 5); }
+    static TComplex Term(int k, double f) { return std::polar(0.3 + 0.2 * k, f / 200 * (k + 1) + (f < 850 ? 0 : 1)); }
 };
 
 // The memory of an analyzer with its factory calibration.
 struct TMemory : TReadableMemory {
     static constexpr qsizetype PowerAt = 64, Size = 0x7F000;
+    qsizetype PowerEnd = 0;
     QByteArray Bytes = QByteArray(Size, char(0xFF));
 
     TMemory() = default;
@@ -89,6 +91,7 @@ struct TMemory : TReadableMemory {
         const int lowest = source.Type >= 5 ? 100 : 0;
         const int lowRows = source.Type == 4 ? 1 : source.Type >= 5 ? 3 : 0;
         for (int i = 0; i < lowRows; ++i) row([&](double) { return source.Change(lowest); });
+        PowerEnd = at;
     }
 
     static QByteArray Row(const TSource& source, int gridType, auto value) {
@@ -214,11 +217,28 @@ TEST_F(PowerModule, WithoutDataEveryAnswerIsNeutral) {
     damaged.Bytes[50000] = static_cast<char>(damaged.Bytes[50000] + 1);
     Load(damaged);
     ExpectNeutral();
+    EXPECT_EQ(Module.AttenuatorCode(10), 0x1400) << "the attenuator is what it is";
     EXPECT_TRUE(Module.ErrorTerms());
     unplugged.Bytes.truncate(60000);
     Load(unplugged);
     ExpectNeutral();
     EXPECT_FALSE(Module.ErrorTerms());
+
+    // The last row tells of the DAC only.
+    TMemory noLowest(source);
+    noLowest.Bytes[noLowest.PowerEnd - 10] = static_cast<char>(noLowest.Bytes[noLowest.PowerEnd - 10] + 1);
+    Load(noLowest);
+    EXPECT_TRUE(Module.PowerCalFailed());
+    EXPECT_NEAR(20 * std::log10(Module.GetReceiverCorrection(1000)), source.Receiver(1000), 3e-3);
+
+    // A later kind of power data.
+    TMemory newer(source);
+    QByteArray header = newer.Bytes.mid(TMemory::PowerAt, 68);
+    header[2] = 20;
+    newer.Write(TMemory::PowerAt, header);
+    Load(newer);
+    ExpectNeutral();
+    EXPECT_TRUE(Module.ErrorTerms());
 
     // Data of another instrument, which goes further.
     TSource low = source;
