@@ -12,9 +12,6 @@ target_compile_options(
             # It does not know destroying delete, by which model objects leave their owners.
             -Wno-mismatched-new-delete
             -ffp-contract=off)
-if(NOT PELDO_SERVICE STREQUAL None)
-  target_compile_definitions(peldo_options INTERFACE PELDO_SERVICE=${PELDO_SERVICE})
-endif()
 if(PELDO_SANITIZE)
   target_compile_options(peldo_options INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined
                                                  -fno-omit-frame-pointer)

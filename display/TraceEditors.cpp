@@ -93,7 +93,7 @@ void TChartEditors::ShowParameterList(TMeasurement& trace) {
                                 FRange.Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21"),
                                 QStringLiteral("Abs A"), QStringLiteral("Abs B"), QStringLiteral("Abs R")};
     for (const QString& name : names) list->AddString(u' ' + name + u' ');
-    if (IsServiceBuild) list->AddString(QStringLiteral(" Power Meter "));
+    if (ServiceBuild != TServiceBuild::None) list->AddString(QStringLiteral(" Power Meter "));
 }
 
 void TChartEditors::ShowFormatList(TMeasurement& trace) {

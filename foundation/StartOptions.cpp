@@ -6,6 +6,8 @@
 
 #include "foundation/TextConversions.h"
 
+const TServiceBuild ServiceBuild = TServiceBuild::PELDO_SERVICE;
+
 namespace {
 
 TStartOptions Options;

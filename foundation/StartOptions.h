@@ -26,8 +26,4 @@ const TStartOptions& StartOptions();
 // Service functions that the delivered program does not offer; the build chooses them. Each kind has what the one
 // before it has.
 enum class TServiceBuild { None, Service, Eeprom, Full };
-#ifndef PELDO_SERVICE
-#define PELDO_SERVICE None
-#endif
-constexpr TServiceBuild ServiceBuild = TServiceBuild::PELDO_SERVICE;
-constexpr bool IsServiceBuild = ServiceBuild >= TServiceBuild::Service;
+extern const TServiceBuild ServiceBuild;

@@ -4,7 +4,6 @@
 
 #include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
-#include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
@@ -120,7 +119,7 @@ void TInstrumentStatus::ShowConnection() {
     };
     warn(*bar.bPowerCalFail, driver.PowerCalFailed(), QStringLiteral("Power Failure!"));
     warn(*bar.bSystemCalFail, !driver.FactoryTerms(), QStringLiteral("System Cal Failure!"));
-    if (IsServiceBuild) bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
+    if (FMain.ServiceMenu != TServiceBuild::None) bar.ShowPanel(*bar.bSerial, FMain.Instrument.Device.SerialNumber());
     bar.ShowTemperature();
 }
 
