@@ -215,8 +215,7 @@ void TSynthQJ::FinishVcoCalibration() {
     SettingsChanged();
 }
 
-std::shared_ptr<const TPointPlan> TSynthQJ::PlanStartupCalibration() const {
-    constexpr double f = 40;
+std::shared_ptr<const TPointPlan> TSynthQJ::PlanStartupCalibration(double f) const {
     constexpr size_t pointsInMode = 30;
     auto plan = std::make_shared<TPointPlan>();
     std::vector<TQJPointSetting> settings;

@@ -96,8 +96,8 @@ public:
     void StoreVcoCode(int point, int code);
     void FinishVcoCalibration();
 
-    // The same low frequency many times, half of them in each mode, so that the receivers can be compared.
-    std::shared_ptr<const TPointPlan> PlanStartupCalibration() const;
+    // The same frequency many times, half of them in each mode, so that the receivers can be compared.
+    std::shared_ptr<const TPointPlan> PlanStartupCalibration(double f) const;
 
 protected:
     void PlanSettings(TPointPlan& plan) const override;

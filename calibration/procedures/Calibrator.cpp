@@ -12,7 +12,8 @@ TCalibrator::TCalibrator(TProcedures& procedures)
     : AutoExtension(procedures, *this),
       FProcedures(procedures),
       FModule(procedures.Channels.ScannerModule),
-      FFormerServices(std::exchange(FModule.Scanner.Services, this)) {}
+      FFormerServices(std::exchange(FModule.Scanner.Services, this)),
+      FOnSweepComplete(FModule.Scanner.OnSweepComplete.Listen([this] { StartTask(CompareSilentPorts()); })) {}
 
 TCalibrator::~TCalibrator() {
     FModule.Scanner.Services = FFormerServices;

@@ -60,6 +60,7 @@ public:
     // Finds out how the oscillators of the QJ family are tuned.
     QCoro::Task<bool> VcoCalibration() override;
     // Finds out how the two intermediate frequencies of the QJ family differ. What is found is kept in the instrument.
+    // Ports that hear nothing yet follow when something is connected to them.
     QCoro::Task<> QJStartupCalibration() override;
 
     // ---- Frequencies
@@ -121,8 +122,13 @@ public:
     TAutoPortExtension AutoExtension;
 
 private:
-    // Of the receivers that hear something while this port drives.
-    QCoro::Task<bool> CompareIntermediateFrequencies(int source);
+    // Of the receivers that hear something while this port drives, at any frequency that reaches them.
+    QCoro::Task<bool> CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure = nullptr);
+    bool IsCompared(int port) const noexcept;
+    // Before a thru is measured: its terms hold for both, so that the receiver must be known.
+    QCoro::Task<bool> CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame* procedure = nullptr);
+    // After each sweep: it may show that a silent port hears something now.
+    QCoro::Task<> CompareSilentPorts();
 
     void CheckOutput() const;
     void CheckSource() const;
@@ -139,5 +145,7 @@ private:
     bool FRetainCalibration = false;
     int FPortSelection = 0;
     int FPowerCalPort = 0;
+    std::vector<int> FSilentPorts;  // that have not been compared, nor tried since
+    TListener FOnSweepComplete;
     std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied
 };

@@ -63,15 +63,10 @@ void SetFactoryStimulus(TRange& range, TInstrument& instrument) {
 
 QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     // The others keep their factory data in another form.
-    const TModelFacts& facts = FModule.Instrument.Device.Facts();
-    if (facts.FactoryDataEnd == 0) co_return false;
+    if (FModule.Instrument.Device.Facts().FactoryDataEnd == 0) co_return false;
     const TPortPair pair = SelectedPortPair(slot);
-    // The terms hold for both intermediate frequencies. Now at last the receiver hears something.
-    const bool comparable = facts.TwoIfFilters && slot == TStdSlot::Thru;
-    if (comparable && FModule.Factory.AlternativeIfFactors[static_cast<size_t>(pair.Receiver)] == 1.0) {
-        const bool compared = co_await CompareIntermediateFrequencies(pair.Source);
-        if (!compared) co_return false;
-    }
+    const bool compared = co_await CompareAtThru(slot, pair);
+    if (!compared) co_return false;
     auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true, .Raw = true});
     if (!frame) co_return false;
     frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);

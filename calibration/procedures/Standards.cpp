@@ -25,6 +25,9 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
         throw TAbortError(RemoteErrors::Execution.Number,
                           TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
 
+    const bool compared = co_await CompareAtThru(slot, {r, s}, &*frame);
+    if (!compared) co_return false;
+
     // Perhaps no trace needs this port.
     const bool used = range.SourcePortUsed()[static_cast<size_t>(s)];
     range.SetSourcePortUsed(s, true);

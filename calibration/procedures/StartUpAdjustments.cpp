@@ -114,6 +114,34 @@ QCoro::Task<bool> FindOscillatorCodes(TProcedures& procedures) {
     co_return true;
 }
 
+// Below, disturbances decide which of the two intermediate frequencies is the better one.
+constexpr double LowestComparison = 40;  // MHz
+
+struct THeard {
+    int Source;
+    double Frequency;
+};
+
+// Where a port has heard best what the analyzer sends; none when that was next to nothing.
+std::optional<THeard> BestHeard(const TScanner& scanner, int port) {
+    double most = 0.01;
+    std::optional<THeard> best;
+    for (const TFObject* const item : scanner.Items()) {
+        const auto& range = static_cast<const TRange&>(*item);
+        if (!range.Active() || range.Settings().FOMState) continue;
+        for (const int source : {0, 1}) {
+            const std::span<const TComplex> readings = range.Points().Corrected.Column(port, source);
+            for (size_t i = 0; i < readings.size(); ++i) {
+                const double f = range.Points().Frequency[i];
+                if (f < LowestComparison || !(std::abs(readings[i]) > most)) continue;
+                most = std::abs(readings[i]);
+                best = {source, f};
+            }
+        }
+    }
+    return best;
+}
+
 // What makes the second half of the readings equal to the first. `former` when there was little more than noise.
 TComplex FactorOf(std::span<const TComplex> readings, TComplex former) {
     constexpr double steady = 0.999;  // 20 dB above the noise
@@ -146,15 +174,15 @@ QCoro::Task<bool> TCalibrator::VcoCalibration() {
     co_return true;
 }
 
-QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source) {
-    auto frame = TProcedureFrame::Begin(FProcedures, Options);
+QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure) {
+    auto frame = procedure ? procedure->Inner(Options) : TProcedureFrame::Begin(FProcedures, Options);
     if (!frame) co_return false;
     std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
     const std::array<TComplex, 4> former = std::exchange(factors, {1, 1, 1, 1});
     frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, FModule.Switches.ReceiverCorrectionDisabled);
     TRange& range = frame->TemporaryRange();
     range.SetIFBW(100);
-    range.ReplacePoints(FModule.Instrument.SynthQJ.PlanStartupCalibration());
+    range.ReplacePoints(FModule.Instrument.SynthQJ.PlanStartupCalibration(f));
     const bool done = co_await frame->Measure({}, true);
     factors = former;
     if (!done) co_return false;
@@ -162,15 +190,46 @@ QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source) {
     factors = {FactorOf(points.Aux[static_cast<size_t>(source)], former[0]),
                FactorOf(points.Raw.Column(source, source), former[1]),
                FactorOf(points.Raw.Column(2, source), former[2]), FactorOf(points.Raw.Column(3, source), former[3])};
+    // While nothing else is sent: any other request would lock the memory again.
+    co_await FProcedures.Flash.SaveIfFactors();
     co_return true;
 }
 
 QCoro::Task<> TCalibrator::QJStartupCalibration() {
+    FSilentPorts.clear();
     if (FModule.Instrument.Device.DemoMode() || !FModule.Instrument.Device.Facts().TwoIfFilters) co_return;
     FModule.Factory.AlternativeIfFactors = {1, 1, 1, 1};
     const bool known = co_await FProcedures.Flash.ReadIfFactors();
     if (known) co_return;
-    co_await Insist(FProcedures,
-                    [](TProcedures& procedures) { return procedures.Calibrator.CompareIntermediateFrequencies(0); });
-    co_await FProcedures.Flash.SaveIfFactors();
+    co_await Insist(FProcedures, [](TProcedures& procedures) {
+        return procedures.Calibrator.CompareIntermediateFrequencies(0, LowestComparison);
+    });
+    for (const int port : {2, 3})
+        if (!IsCompared(port)) FSilentPorts.push_back(port);
+}
+
+bool TCalibrator::IsCompared(int port) const noexcept {
+    const TDevice& device = FModule.Instrument.Device;
+    return device.DemoMode() || !device.Facts().TwoIfFilters ||
+           FModule.Factory.AlternativeIfFactors[static_cast<size_t>(port)] != 1.0;
+}
+
+QCoro::Task<bool> TCalibrator::CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame* procedure) {
+    if (slot != TStdSlot::Thru || IsCompared(pair.Receiver)) co_return true;
+    co_return co_await CompareIntermediateFrequencies(pair.Source, LowestComparison, procedure);
+}
+
+QCoro::Task<> TCalibrator::CompareSilentPorts() {
+    TScanner& scanner = FModule.Scanner;
+    const bool busy = FProcedures.Running || FModule.Wait.IsWaiting();
+    if (busy || scanner.TriggerMode() != TTriggerMode::Continuous) co_return;
+    for (const int port : FSilentPorts) {
+        const auto heard = BestHeard(scanner, port);
+        if (!heard) continue;
+        // Once: a signal that is never steady would hold up the sweeps again and again.
+        std::erase(FSilentPorts, port);
+        const bool done = co_await CompareIntermediateFrequencies(heard->Source, heard->Frequency);
+        if (done) scanner.RestartAveraging();
+        co_return;
+    }
 }

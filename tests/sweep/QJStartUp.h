@@ -76,7 +76,7 @@ public:
 
     // Something has to be connected to the receiving ports.
     QCoro::Task<> QJStartupCalibration() override {
-        const auto range = MakeRange(FEngine.Instrument.SynthQJ.PlanStartupCalibration());
+        const auto range = MakeRange(FEngine.Instrument.SynthQJ.PlanStartupCalibration(40));
         TCorrectionSwitches& switches = FEngine.Module.Switches;
         std::array<TComplex, 4>& factors = FEngine.Module.Factory.AlternativeIfFactors;
         factors = {1, 1, 1, 1};

@@ -99,3 +99,49 @@ TEST_P(AnalyzerStart, BeginsAnewAfterALossOfTheLink) {
     ASSERT_TRUE(BecomesReady());
     ExpectGoodMeasurement();
 }
+
+namespace {
+
+// The model that compares its two intermediate frequencies, with nothing connected at the start.
+struct OpenStart : testing::Test, TConnectedModel {
+    OpenStart() : TConnectedModel(9) { EXPECT_TRUE(Connect()); }
+
+    bool MeasuresRight(int to) {
+        const TFPoints& points = Model.Range.Points();
+        for (int i = 0; i < points.Count(); ++i) {
+            const TComplex s = Analyzer.S(to, 1, points.Frequency[static_cast<size_t>(i)]);
+            if (std::abs(points.Corrected.At(to - 1, 0, i) - s) > 0.03) return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
+    ASSERT_TRUE(Sweep());
+    for (const int port : {3, 4}) {
+        Analyzer.Connect(Duts::BandPass(1000, 300), 1, port);
+        ASSERT_TRUE(Sweep());
+        EXPECT_FALSE(MeasuresRight(port));
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(port); }));
+        Scanner.SetTriggerMode(TTriggerMode::Hold);
+    }
+    // From then on the instrument knows it.
+    ASSERT_TRUE(WaitUntil([&] { return RunTask(Procedures.Flash.ReadIfFactors()); }));
+    Analyzer.Disconnect(4);
+    Scanner.CloseLink();
+    ASSERT_TRUE(Connect());
+    Analyzer.Connect(Duts::BandPass(1000, 300), 1, 4);
+    ASSERT_TRUE(Sweep());
+    EXPECT_TRUE(MeasuresRight(4));
+}
+
+TEST_F(OpenStart, PortsAreComparedBeforeAThruIsMeasured) {
+    Analyzer.Connect(Duts::Thru(), 1, 3);
+    ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));
+    Analyzer.Connect(Duts::Line(500, 3), 1, 3);
+    ASSERT_TRUE(Sweep());
+    EXPECT_TRUE(MeasuresRight(3));
+}
