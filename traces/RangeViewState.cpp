@@ -16,9 +16,12 @@ namespace {
 
 constexpr double EmptyVVMValue = 1e-9;
 
-const auto CalibrationKey = QStringLiteral("CalData");
-const auto FourPortCalibrationKey = QStringLiteral("CalDataQJv1");
-const auto PowerAdjustKey = QStringLiteral("PowerAdjust");
+// The corrections of four-port analyzers are of no use to others.
+struct TCorrectionKeys {
+    QString Calibration, PowerAdjust;
+};
+const TCorrectionKeys TwoPortKeys = {QStringLiteral("CalData"), QStringLiteral("PowerAdjust")};
+const TCorrectionKeys FourPortKeys = {QStringLiteral("CalDataQJv1"), QStringLiteral("PowerAdjustQJv1")};
 // The powers that the table was measured at; only when the channel sweeps over others by now.
 const auto AdjustMinPowerKey = QStringLiteral("PowerAdjustMinPower");
 const auto AdjustMaxPowerKey = QStringLiteral("PowerAdjustMaxPower");
@@ -66,11 +69,12 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     ForEachSetting(FSettings, TSettingWriter{ini, section});
     FTraceList->SaveToIni(ini, section);
     FRange->SaveRangeState(ini, RangeSection(section));
+    const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
     if (HasCalibration(type))
         if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty())
-            ini.WriteBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey, calibration);
-    if (HasCalibration(type) && FPowerAdjust.Valid() && !IsFourPort()) {
-        ini.WriteBinaryStream(section, PowerAdjustKey, FPowerAdjust.WriteToStream());
+            ini.WriteBinaryStream(section, keys.Calibration, calibration);
+    if (HasCalibration(type) && FPowerAdjust.Valid()) {
+        ini.WriteBinaryStream(section, keys.PowerAdjust, FPowerAdjust.WriteToStream());
         IniWriteFloatIfNotDefault(ini, section, AdjustMinPowerKey, FPowerAdjust.Powers().Min,
                                   FRange->Settings().MinPower);
         IniWriteFloatIfNotDefault(ini, section, AdjustMaxPowerKey, FPowerAdjust.Powers().Max,
@@ -96,8 +100,8 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
 
     // Corrections first: the new list of points takes them over.
     if (!retain) FPowerAdjust.Reset();
-    const QByteArray table =
-        HasCalibration(type) && !IsFourPort() ? ini.ReadBinaryStream(section, PowerAdjustKey) : QByteArray();
+    const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
+    const QByteArray table = HasCalibration(type) ? ini.ReadBinaryStream(section, keys.PowerAdjust) : QByteArray();
     if (!table.isEmpty()) FPowerAdjust.ReadFromStream(table);
     FRange->LoadRangeState(ini, RangeSection(section));
     if (!table.isEmpty())
@@ -105,8 +109,7 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
                                 ini.ReadFloat(section, AdjustMaxPowerKey, FRange->Settings().MaxPower)});
     // For the new points only.
     const QByteArray calibration =
-        HasCalibration(type) ? ini.ReadBinaryStream(section, IsFourPort() ? FourPortCalibrationKey : CalibrationKey)
-                             : QByteArray();
+        HasCalibration(type) ? ini.ReadBinaryStream(section, keys.Calibration) : QByteArray();
     if (!ReadCalibration(FCalibr, calibration) && !retain) FCalibr.ResetCalibration();
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });

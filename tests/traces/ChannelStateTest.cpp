@@ -97,21 +97,23 @@ TEST(ChannelState, ComesBackWhole) {
 }
 
 TEST(ChannelState, PowerTableKnowsItsPowers) {
-    TModel model;
-    model.Range.SetSweepMode(TSweepMode::POW);
-    model.Range.SetStartPower(-40);
-    model.Range.SetStopPower(-10);
-    model.View.PowerAdjust() = TPowerAdjustOnRange(model.Range);
-    const auto reloaded = [&model] {
-        TFastIni saved;
-        model.View.SaveChannelState(saved, Section, TSaveType::Cal);
-        TModel other;
-        other.View.LoadChannelState(saved, Section, TSaveType::Cal, false);
-        return other.View.PowerCorrectionState();
-    };
-    EXPECT_EQ(reloaded(), TCorrectionState::Same);
-    model.Range.SetStopPower(0);
-    EXPECT_EQ(reloaded(), TCorrectionState::Inside);
+    for (const int modelIndex : {0, 7}) {
+        TModel model(modelIndex);
+        model.Range.SetSweepMode(TSweepMode::POW);
+        model.Range.SetStartPower(-20);
+        model.Range.SetStopPower(-10);
+        model.View.PowerAdjust() = TPowerAdjustOnRange(model.Range);
+        const auto reloaded = [&] {
+            TFastIni saved;
+            model.View.SaveChannelState(saved, Section, TSaveType::Cal);
+            TModel other(modelIndex);
+            other.View.LoadChannelState(saved, Section, TSaveType::Cal, false);
+            return other.View.PowerCorrectionState();
+        };
+        EXPECT_EQ(reloaded(), TCorrectionState::Same);
+        model.Range.SetStopPower(0);
+        EXPECT_EQ(reloaded(), TCorrectionState::Inside);
+    }
 }
 
 TEST(ChannelState, DefaultsAreNotWritten) {
