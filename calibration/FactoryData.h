@@ -78,5 +78,6 @@ struct TFactoryData {
     std::optional<TSourceSetting> SourcePowerSettingAt(double power, double f) const noexcept;
 
     // QJ family: the power that the attenuator leaves over, with the table's own level codes; none without data for it.
-    std::optional<double> QJSourcePowerAt(int attenuator, double f) const noexcept;
+    // Half a code lies between two.
+    std::optional<double> QJSourcePowerAt(double attenuator, double f) const noexcept;
 };

@@ -133,7 +133,7 @@ std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, d
     return TSourceSetting{found->Code, Limit(steps, 0, MostQJAttenuator)};
 }
 
-std::optional<double> TFactoryData::QJSourcePowerAt(int attenuator, double f) const noexcept {
+std::optional<double> TFactoryData::QJSourcePowerAt(double attenuator, double f) const noexcept {
     if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
     const auto found = PowerAt(QJPowerTable, f);
     if (!found) return std::nullopt;

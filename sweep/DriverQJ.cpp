@@ -61,6 +61,12 @@ public:
 
     bool PowerCalFailed() const override { return FModule.Factory.PowerCalFailed(); }
 
+    double PowerOfSteps(const TRange& range, int point) const override {
+        // The source sends up to a step more than it is set to.
+        const auto usual = SentPower(range, point, 0.5);
+        return usual ? *usual - range.Points().Power[static_cast<size_t>(point)] : 0;
+    }
+
     bool ReceiversReadPower() const override { return FModule.Factory.ErrorTerms && !PowerCalFailed(); }
 
     double ReceiverFactorAt(double f) const override { return FModule.Factory.PowerCorrectionFactorAt(f); }
@@ -73,15 +79,23 @@ private:
         return static_cast<size_t>(point) < settings.size() && settings[static_cast<size_t>(point)].QJIfMode == 1;
     }
 
-    // What the reference receiver would read if it could hear the source, from the codes that were sent.
+    static double SourceFrequency(const TRange& range, int point) {
+        const double f = range.Points().Frequency[static_cast<size_t>(point)];
+        const auto offset = range.OffsetOfPoints();
+        return offset ? offset->PortFrequency(0, f) : f;
+    }
+
+    // From the codes that were sent, or with the attenuator some steps further.
+    std::optional<double> SentPower(const TRange& range, int point, double steps = 0) const {
+        const int attenuator = range.Points().FrameByte24[static_cast<size_t>(point)];
+        return FModule.Factory.QJSourcePowerAt(attenuator + steps, SourceFrequency(range, point));
+    }
+
+    // What the reference receiver would read if it could hear the source.
     std::optional<double> ReferenceAsSent(const TRange& range, int point) const {
-        const TFPoints& points = range.Points();
-        const size_t i = static_cast<size_t>(point);
-        double f = points.Frequency[i];
-        if (const auto offset = range.OffsetOfPoints()) f = offset->PortFrequency(0, f);
-        const auto power = FModule.Factory.QJSourcePowerAt(points.FrameByte24[i], f);
+        const auto power = SentPower(range, point);
         if (!power) return std::nullopt;
-        return AmplitudeFactor(*power) / ReceiverFactorAt(f);
+        return AmplitudeFactor(*power) / ReceiverFactorAt(SourceFrequency(range, point));
     }
 };
 

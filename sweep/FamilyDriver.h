@@ -58,6 +58,9 @@ public:
 
     // Whether the source has the power that is asked for.
     virtual bool PowerCalFailed() const { return true; }
+    // How much more than its set power a measured point got because an attenuator has coarse steps, beyond what they
+    // add on average, dB.
+    virtual double PowerOfSteps(const TRange& /*range*/, int /*point*/) const { return 0; }
     // Whether a receiver alone reads the power at its port.
     virtual bool ReceiversReadPower() const { return false; }
     virtual double ReceiverFactorAt(double /*f*/) const { return 1; }

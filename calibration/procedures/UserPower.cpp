@@ -136,6 +136,8 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
 
     TPowerAdjust table;
     table.BuildFromMeasurement(range);
+    for (int i = 0; i < table.Count(); ++i)
+        table.SetPointValue(i, table.GetPointValue(i) - FModule.Driver().PowerOfSteps(range, i));
     const auto near = [](const TPowerAdjPoint& point) { return std::abs(point.Adjustment) < MostDeviation; };
     RequireSensor(std::ranges::all_of(table.Points(), near), range);
     view.PowerAdjust() = table;

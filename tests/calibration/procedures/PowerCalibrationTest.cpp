@@ -36,6 +36,8 @@ struct TBench : TConnectedModel {
         for (TPowerCalPoint& point : Model.Module.Factory.PowerTable)
             for (auto& powers : point.StepPower)
                 for (float& power : powers) power -= static_cast<float>(change(point.Frequency));
+        for (TQJv1PowerCalPoint& point : Model.Module.Factory.QJPowerTable)
+            point.Power -= static_cast<float>(change(point.Frequency));
     }
 
     // What a procedure comes to: "done", "cancelled" or why not.
@@ -84,6 +86,26 @@ TEST(PowerCalibration, ChannelSendsWhatItIsSetTo) {
         for (double f = from * 1.7; f < to; f = f * 1.4 + 9.3)
             for (double power = -53; power <= bench.Procedures.Calibrator.RatedSourcePower(f) - 0.5; power += 7.1)
                 EXPECT_NEAR(bench.SentPower(f, power), power, 0.05) << f;
+    }
+}
+
+// The attenuator of four-port analyzers has steps of a quarter dB: it sends what comes nearest.
+TEST(PowerCalibration, ChannelOfFourPortsSendsWhatItCan) {
+    constexpr auto change = [](double f) { return 1.5 * std::sin(f / 250) - 0.7; };
+    for (const int model : {7, 9}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        bench.ChangeSource(change);
+        const TRangeSettings& limits = bench.Model.Range.Settings();
+        const double from = std::max(limits.MinFrequency, 20.0), to = limits.MaxFrequency;
+        bench.Model.Range.SetStartFrequency(from);
+        ASSERT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+        for (double f = from * 1.7; f < to; f = f * 1.4 + 9.3)
+            for (double power = -20; power < 7; power += 5.3) {
+                const double nearest = bench.SentPower(f, power);
+                EXPECT_NEAR(nearest, power, 0.17) << f;
+                EXPECT_NEAR(bench.SentPower(f, nearest), nearest, 0.05) << f;
+            }
     }
 }
 
