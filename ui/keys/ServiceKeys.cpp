@@ -116,13 +116,22 @@ void AddFactoryKeys(TMainModule& main) {
 
 // ---- Levels that the factory measures
 
+QCoro::Task<bool> ZeroForFactory(TCalibrator& calibrator) {
+    try {
+        const bool zeroed = co_await calibrator.ZeroPowerSensor();
+        co_return zeroed;
+    } catch (const TAbortError& error) {
+        throw TAbortError(error.Number, TranslateText(u"Error in Power Sensor Zeroing"_s) + u'\n' + error.Text);
+    }
+}
+
 // Whatever the first look at the source finds wrong, it is told, and the table is measured all the same.
 QCoro::Task<bool> CalibrateFactoryPower(TMainModule& main) {
     TCalibrator& calibrator = main.Program.Procedures.Calibrator;
     const TDevice& device = main.Instrument.Device;
     if (device.Kind() == TModelKind::ZM4800) {
-        const bool zeroed = co_await calibrator.ZeroPowerSensor();
-        if (!zeroed) throw TAbortError(0, TranslateText(u"Error in Power Sensor Zeroing"_s));
+        const bool zeroed = co_await ZeroForFactory(calibrator);
+        if (!zeroed) co_return false;
         const auto linearity = co_await calibrator.LinearityCheck();
         if (!linearity) co_return false;
         const auto [nonlinearity, clearance] = *linearity;
