@@ -89,10 +89,11 @@ private:
 
     TLevelSetting SourceSetting(int point) const noexcept {
         const TCorrectionSwitches& switches = FModule.Switches;
-        if (switches.FactoryPowerCorrectionDisabled) return {};
+        if (switches.FactoryPowerCorrectionDisabled.Now()) return {};
         const double f = FPoints.Frequency[static_cast<size_t>(point)];
-        return FModule.PowerModule.LevelForPower(FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled),
-                                                 FOffset ? FOffset->AdjustedFrequency(0, f) : f);
+        return FModule.PowerModule.LevelForPower(
+            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()),
+            FOffset ? FOffset->AdjustedFrequency(0, f) : f);
     }
 
     const TScannerModule& FModule;

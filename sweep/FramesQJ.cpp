@@ -162,7 +162,7 @@ private:
                 source.Level = FRange.PowerCalStage == 1 ? table[i].UpperCode : table[i].LowerCode;
         } else {
             const double f = FPoints.Frequency[i];
-            const double power = FRange.PointOutputPower(point, FModule.Switches.UserPowerCorrectionDisabled);
+            const double power = FRange.PointOutputPower(point, FModule.Switches.UserPowerCorrectionDisabled.Now());
             const auto calibrated =
                 FModule.Factory.SourcePowerSettingAt(power, FOffset ? FOffset->AdjustedFrequency(0, f) : f);
             if (calibrated) source = *calibrated;

@@ -154,10 +154,10 @@ private:
 
     std::optional<TSourceSetting> CalibratedSetting(int point) const {
         const TCorrectionSwitches& switches = FModule.Switches;
-        if (switches.FactoryPowerCorrectionDisabled || FModule.Factory.PowerCalFailed()) return std::nullopt;
+        if (switches.FactoryPowerCorrectionDisabled.Now() || FModule.Factory.PowerCalFailed()) return std::nullopt;
         const double f = FPoints.Frequency[static_cast<size_t>(point)];
         return FModule.Factory.SourcePowerSettingAt(
-            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled),
+            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()),
             FOffset ? FOffset->AdjustedFrequency(0, f) : f);
     }
 

@@ -15,7 +15,7 @@ struct TOffsetTerms {
 
     TOffsetTerms(const TScannerModule& module, const TRange& range, int point) {
         Frequency1 = Frequency2 = range.Points().Frequency[static_cast<size_t>(point)];
-        if (module.Switches.ReceiverCorrectionDisabled) return;
+        if (module.Switches.ReceiverCorrectionDisabled.Now()) return;
         if (const auto offset = range.OffsetOfPoints()) {
             Frequency1 = offset->PortFrequency(0, Frequency1);
             Frequency2 = offset->PortFrequency(1, Frequency2);
@@ -39,7 +39,7 @@ struct TOffsetTerms {
 void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b, TComplex a) {
     const TOffsetTerms factory(module, range, point);
     const TPairTerms terms = factory.PortTerms();
-    const bool system = !module.Switches.SystemCorrectionDisabled;
+    const bool system = !module.Switches.SystemCorrectionDisabled.Now();
     const bool averaging = range.Settings().AverageEnabled;
     const int count = range.AverageCounter();
     TFPoints& points = range.MutablePoints();

@@ -44,7 +44,7 @@ void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int point, TRea
     a *= phase;
 
     TComplex er = 1, ed = 0, es = 0;
-    const TCalRange* const terms = switches.SystemCorrectionDisabled ? nullptr : range.FactoryTerms();
+    const TCalRange* const terms = switches.SystemCorrectionDisabled.Now() ? nullptr : range.FactoryTerms();
     if (terms) {
         er = terms->PortTerm1().At(s, s, point);
         ed = terms->PortTerm2().At(s, s, point);
@@ -52,7 +52,7 @@ void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int point, TRea
     }
 
     // The stored readings are powers at the ports: tracking goes into them here and leaves the terms.
-    const bool stored = !switches.ReceiverCorrectionDisabled;
+    const bool stored = !switches.ReceiverCorrectionDisabled.Now();
     const double k = stored ? range.ReceiverCorrections[static_cast<size_t>(point)] : 1;
     if (stored) {
         a *= Divide(k, er);

@@ -13,7 +13,7 @@ bool IsThere(TComplex z) noexcept {
 
 void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int s, int point, TComplex& reflection,
                          const std::array<TComplex*, 4>& transmissions) {
-    if (!range.ApplyCorrections() || module.Switches.UserCorrectionDisabled || range.Settings().FOMState) return;
+    if (!range.ApplyCorrections() || module.Switches.UserCorrectionDisabled.Now() || range.Settings().FOMState) return;
     const TCalRange* const grid = range.UserTerms();
     if (!grid) return;
     const TComplex er = grid->PortTerm1().At(s, s, point);

@@ -132,7 +132,6 @@ private:
 
     void CheckOutput() const;
     void CheckSource() const;
-    void MeasureBareSource(TProcedureFrame& frame);
     // A sweep of a range that measures the source. Empty when it was cancelled.
     QCoro::Task<TSourceLevels> MeasureLevels(TProcedureFrame& frame, TRange& range, QString title);
     QCoro::Task<bool> MeasurePowerTable();

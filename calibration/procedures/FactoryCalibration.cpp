@@ -69,8 +69,8 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     if (!compared) co_return false;
     auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true, .Raw = true});
     if (!frame) co_return false;
-    frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
-    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled);
+    frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
+    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, true);
     TRange& range = frame->TemporaryRange();
     SetFactoryStimulus(range, FModule.Instrument);
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), false);

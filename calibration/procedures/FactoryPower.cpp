@@ -124,14 +124,6 @@ QCoro::Task<bool> TCalibrator::FactoryPowerCalibrate() {
     }
 }
 
-// The source at codes that the procedure knows, as the receivers see it.
-void TCalibrator::MeasureBareSource(TProcedureFrame& frame) {
-    TCorrectionSwitches& switches = FModule.Switches;
-    for (const auto correction :
-         {&TCorrectionSwitches::FactoryPowerCorrectionDisabled, &TCorrectionSwitches::ReceiverCorrectionDisabled})
-        frame.Disable(correction, switches.*correction);
-}
-
 // When it cannot be written, the old one stays in use.
 QCoro::Task<bool> TCalibrator::InstallPowerTable(std::vector<TPowerCalPoint> table,
                                                  std::vector<TQJv1PowerCalPoint> qjTable) {

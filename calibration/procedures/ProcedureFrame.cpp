@@ -1,6 +1,5 @@
 #include "calibration/procedures/ProcedureFrame.h"
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -32,12 +31,11 @@ public:
             range->SetApplyCorrections(true);
             range->SetAverageCounter(0);
         }
-        for (const TDisabled& disabled : FDisabled) (FModule.Switches.*disabled.Correction).SetQuietly(disabled.Before);
+        for (const TDisabled& disabled : FDisabled) disabled.Correction.Resume();
         FProcedures.Running = FOuter;
         GuardedEvent([this] { Scanner().Return(FLoan); });
-        // Whoever shows or uses a switch that is another one now hears of it.
         for (const TDisabled& disabled : FDisabled)
-            GuardedEvent([&] { (FModule.Switches.*disabled.Correction).Set(disabled.After); });
+            if (disabled.OnAfterwards) GuardedEvent([&] { disabled.Correction.Set(false); });
         GuardedEvent([this] { Scanner().RebuildScanList(); });
         if (FOuter) return;
         GuardedEvent([this] {
@@ -73,28 +71,16 @@ public:
         co_return done&& Complete();
     }
 
-    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after) {
-        if (const auto own = FindDisabled(correction); own != FDisabled.end()) {
-            own->After = after;
-            return;
-        }
-        // What an outer procedure has switched off stays so until its own end.
-        for (TRunningProcedure* outer = FOuter; outer; outer = outer->FOuter)
-            if (outer->FindDisabled(correction) != outer->FDisabled.end()) return;
-        TCorrectionSwitch& present = FModule.Switches.*correction;
-        FDisabled.push_back({correction, present, after});
-        present.SetQuietly(true);
+    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool onAfterwards) {
+        FDisabled.push_back({FModule.Switches.*correction, onAfterwards});
+        FDisabled.back().Correction.Suspend();
     }
 
 private:
     struct TDisabled {
-        TCorrectionSwitch TCorrectionSwitches::*Correction;
-        bool Before;
-        bool After;
+        TCorrectionSwitch& Correction;
+        bool OnAfterwards;
     };
-    std::vector<TDisabled>::iterator FindDisabled(TCorrectionSwitch TCorrectionSwitches::*correction) noexcept {
-        return std::ranges::find(FDisabled, correction, &TDisabled::Correction);
-    }
 
     TScanner& Scanner() const noexcept { return FModule.Scanner; }
 
@@ -162,6 +148,6 @@ QCoro::Task<bool> TProcedureFrame::Measure(QString title, bool quiet) {
     return FProcedure->Measure(std::move(title), quiet);
 }
 
-void TProcedureFrame::Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after) {
-    FProcedure->Disable(correction, after);
+void TProcedureFrame::Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool onAfterwards) {
+    FProcedure->Disable(correction, onAfterwards);
 }

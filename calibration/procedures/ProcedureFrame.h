@@ -57,9 +57,8 @@ public:
     // progress; a quiet one shows none.
     QCoro::Task<bool> Measure(QString title, bool quiet);
 
-    // Sets one of the switches that disable a correction. `after` is what it will be at the end of the frame. Those
-    // that were not set here stay as they are.
-    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool after = false);
+    // Measures without a correction, as long as the frame lives. `onAfterwards`: then it is on, whatever it was before.
+    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool onAfterwards = false);
 
 private:
     explicit TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept;

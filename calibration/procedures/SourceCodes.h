@@ -2,6 +2,7 @@
 
 #include <QString>
 
+#include "calibration/procedures/ProcedureFrame.h"
 #include "foundation/Errors.h"
 #include "foundation/RemoteErrors.h"
 #include "foundation/Translate.h"
@@ -22,6 +23,12 @@ inline QString PowerTitle() {
 inline void RequireSensor(bool receives, const TRange& range) {
     Require(receives, TranslateText(QStringLiteral("The power sensor does not receive the signal of port")) + u' ' +
                           QString::number(range.PowerMeasurementPort() + 1));
+}
+
+// The source at codes that the procedure knows, as the receivers see it.
+inline void MeasureBareSource(TProcedureFrame& frame) {
+    frame.Disable(&TCorrectionSwitches::FactoryPowerCorrectionDisabled);
+    frame.Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled);
 }
 
 // The source of a ZM4800 analyzer at codes that a procedure chooses, while the factory power correction is off. They

@@ -65,7 +65,7 @@ QCoro::Task<bool> AdjustConverters(TProcedures& procedures) {
     if (!frame) co_return false;
     const auto listenNormally = qScopeGuard([&module] { ListenToMirror(module.Instrument, false); });
     ListenToMirror(module.Instrument, false);
-    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, module.Switches.ReceiverCorrectionDisabled);
+    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled);
     TRange& range = frame->TemporaryRange();
     range.SetPoints(11);
     range.SetIFBW(3000);
@@ -179,7 +179,7 @@ QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source, double
     if (!frame) co_return false;
     std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
     const std::array<TComplex, 4> former = std::exchange(factors, {1, 1, 1, 1});
-    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, FModule.Switches.ReceiverCorrectionDisabled);
+    frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled);
     TRange& range = frame->TemporaryRange();
     range.SetIFBW(100);
     range.ReplacePoints(FModule.Instrument.SynthQJ.PlanStartupCalibration(f));

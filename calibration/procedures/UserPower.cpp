@@ -49,6 +49,10 @@ bool TCalibrator::PowerMeterClosing() {
 QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port) {
     // The sweep is about to end for this: a new try would only hide the reason.
     if (FProcedures.PowerMeter.State() == TMeterState::Error && !FProcedures.PowerMeter.IsOpening()) co_return false;
+    if (FModule.Scanner.DisableRFOut()) {
+        FModule.Wait.Cancel(true);
+        co_return false;
+    }
     const int point = range->StepIndex;
     const double f = range->PortFrequency(0, range->Points().Frequency[static_cast<size_t>(point)]);
     const std::optional<double> dbm = co_await FProcedures.PowerMeter.MeasureDbm(f);
@@ -66,6 +70,7 @@ QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port
 // ---- Conditions
 
 void TCalibrator::CheckOutput() const {
+    Require(!FModule.Instrument.Device.DemoMode(), QStringLiteral("In demo mode there is no power to measure"));
     Require(!FModule.Scanner.DisableRFOut(), QStringLiteral("The RF output is off"));
 }
 
@@ -117,7 +122,7 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
     if (!frame) co_return false;
     TRangeView& view = FProcedures.Channels.ActiveChannelView();
     CheckSource();
-    frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled, FModule.Switches.UserPowerCorrectionDisabled);
+    frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled);
     TRange& range = frame->TemporaryCopy(view.Range());
     {
         const TRangeUpdate update(range);
@@ -142,7 +147,7 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
     RequireSensor(std::ranges::all_of(table.Points(), near), range);
     view.PowerAdjust() = table;
     view.UpdatePowerCorrectionState();
-    frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled);
+    frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled, true);
     co_return true;
 }
 

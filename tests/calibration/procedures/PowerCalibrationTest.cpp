@@ -202,13 +202,18 @@ TEST(PowerCalibration, LeavesEverythingAsItWasWhenItFails) {
         if (c.Before) c.Before();
         disabled = !disabled;
         switches.UserPowerCorrectionDisabled.Set(disabled);
+        const int before = bench.Sensor->Readings();
         QCoro::Task<bool> procedure = calibrator.UserPowerCalibrate();
         if (c.During) {
-            const int before = bench.Sensor->Readings();
             ASSERT_TRUE(WaitUntil([&] { return bench.Sensor->Readings() > before + 2; }));
+            EXPECT_EQ(bool(switches.UserPowerCorrectionDisabled), disabled) << "whoever saves the state now";
             c.During();
         }
         EXPECT_EQ(bench.Run(std::move(procedure)), c.Outcome);
+        const bool ended = bench.Sensor->Readings() < before + 51;
+        if (c.During) {
+            EXPECT_EQ(ended, c.Outcome != "done") << "at once";
+        }
         EXPECT_FALSE(scanner.Borrowed());
         EXPECT_EQ(bench.Procedures.PowerMeter.State(), TMeterState::NotReady);
         EXPECT_EQ(switches.UserPowerCorrectionDisabled, disabled && c.Outcome != "done");
@@ -266,6 +271,10 @@ TEST(PowerCalibration, FactoryMeasuresTheTableOfTheInstrument) {
         const bool fourPorts = bench.Model.Instrument.Device.Facts().Ports == 4;
         for (TPowerCalPoint& point : factory.PowerTable) point.StepPower = {};
         for (TQJv1PowerCalPoint& point : factory.QJPowerTable) point.Power += 4;
+        if (fourPorts) {
+            calibrator.SetPowerCalPort(1);
+            bench.Sensor->Connect(2);
+        }
         const auto sentPower = [&] { return bench.SentPower(700, -13); };
         const double before = sentPower();
         EXPECT_GT(std::abs(before + 13), 1);

@@ -59,7 +59,7 @@ struct Frame : testing::Test {
         EXPECT_FALSE(Procedures.Running || Scanner.Borrowed() || Scanner.ForceInternalTrigger());
         EXPECT_EQ(Scanner.Count(), MaxChannelCount) << "ranges of procedures are left";
         const TCorrectionSwitches& switches = Model.Module.Switches;
-        EXPECT_TRUE(switches.UserCorrectionDisabled && !switches.SystemCorrectionDisabled);
+        EXPECT_TRUE(switches.UserCorrectionDisabled.Now() && !switches.SystemCorrectionDisabled.Now());
         Freeze(false);
         std::vector<bool> swept(MaxChannelCount);
         TListeners listeners;
@@ -152,7 +152,7 @@ TEST_F(Frame, EndsWithTheProgramAndStartsNothing) {
     StartTask(Procedure(result, {.Restart = true}));
     EndAllWaits();
     EXPECT_EQ(result, TResult::Failed);
-    EXPECT_FALSE(Procedures.Running || Model.Module.Switches.SystemCorrectionDisabled);
+    EXPECT_FALSE(Procedures.Running || Model.Module.Switches.SystemCorrectionDisabled.Now());
     EXPECT_EQ(Scanner.State(), TScannerState::Hold);
 }
 
@@ -174,7 +174,7 @@ static QCoro::Task<std::string> Nested(TProcedures& procedures) {
         co_await inner.Measure({}, true);
         if (procedures.Channels.ActiveRange().ApplyCorrections()) swept += "(corrected) ";
     }
-    if (!procedures.Channels.ScannerModule.Switches.SystemCorrectionDisabled) swept += "(switched on) ";
+    if (!procedures.Channels.ScannerModule.Switches.SystemCorrectionDisabled.Now()) swept += "(switched on) ";
     scanner.StartSweep(0);
     if (scanner.State() != TScannerState::Hold) swept += "(running) ";
     co_await outer->Measure({}, true);
@@ -211,11 +211,12 @@ TEST_F(Frame, TellsOfASwitchThatEndsDifferently) {
         const TListener listener = correction.OnChange.Listen([&] { ++changes; });
         auto frame = TProcedureFrame::Begin(Procedures, {});
         ASSERT_TRUE(frame);
-        frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
-        EXPECT_TRUE(correction);
+        frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
+        EXPECT_TRUE(correction.Now());
+        EXPECT_EQ(bool(correction), before) << "as a state file keeps it";
         EXPECT_EQ(changes, 0);
         frame.reset();
-        EXPECT_FALSE(correction);
+        EXPECT_FALSE(correction.Now());
         EXPECT_EQ(changes, before);
     }
 }
