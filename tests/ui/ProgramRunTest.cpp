@@ -60,7 +60,10 @@ public:
         environment.insert(u"PELDO_DATA"_s, data);
         setProcessEnvironment(environment);
         setProcessChannelMode(MergedChannels);
-        if (prepare) setChildProcessModifier(std::move(prepare));
+        setChildProcessModifier([prepare = std::move(prepare)] {
+            signal(SIGINT, SIG_DFL);  // what a shell has started in the background ignores it
+            if (prepare) prepare();
+        });
         start(QCoreApplication::applicationDirPath() + u"/PELDO"_s);
     }
     ~TProcess() override {
@@ -130,9 +133,9 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
         // Before it has begun, the signal itself ends it.
         EXPECT_TRUE(process.exitCode() == 0 || process.exitStatus() == QProcess::CrashExit) << milliseconds;
     }
-    TProcess process(data.path());
+    TProcess process(data.path(), [] { signal(SIGHUP, SIG_IGN); });  // as nohup does
     EXPECT_TRUE(process.Started());
-    process.Signal(SIGTERM);
+    for (const int number : {SIGHUP, SIGHUP, SIGTERM}) process.Signal(number);
     EXPECT_TRUE(process.EndsWell());
     // Nobody has chosen anything yet.
     EXPECT_TRUE(TFastIni(data.path() + u"/System/Setup.dat"_s).ReadBool(u"DemoMode"_s, u"Automatic"_s, false));
@@ -146,8 +149,10 @@ TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
         ASSERT_TRUE(process.Started());
         const QString beside = u".save-%1-*"_s.arg(process.processId());
         process.Signal(SIGTERM);
+        // Or it has been too quick for us.
         const auto writes = [&] {
-            return !QDir(data.path() + u"/State"_s).entryList({beside}, QDir::Files | QDir::Hidden).isEmpty();
+            return process.state() == QProcess::NotRunning ||
+                   !QDir(data.path() + u"/State"_s).entryList({beside}, QDir::Files | QDir::Hidden).isEmpty();
         };
         ASSERT_TRUE(WaitUntil(writes, 30000));
         process.kill();
