@@ -39,6 +39,16 @@ def wait_until(done, seconds=30):
         time.sleep(0.05)
 
 
+def client_that_waits_for(state):
+    """A client whose call has come to the bus: what is sent from now on comes to the program after it."""
+    with subprocess.Popen(["dbus-monitor", "type='method_call',member='WAIT'"], stdout=subprocess.PIPE, text=True) as monitor:
+        next(line for line in monitor.stdout if "NameLost" in line)  # from here on it sees all calls
+        client = Client(f"app.SCPI.TRIGger.SEQuence.WAIT('{state}')")
+        next(line for line in monitor.stdout if "member=WAIT" in line)
+        monitor.kill()
+    return client
+
+
 def programs(bus):
     return [str(name) for name in bus.list_names() if ".instance" in name]
 
@@ -58,8 +68,7 @@ def starts_for_clients_and_ends_with_them(program, bus):
     wait_until(lambda: len(programs(bus)) == 1)
 
     # A client that is killed in a call has gone like any other one.
-    client = Client("app.SCPI.TRIGger.SEQuence.WAIT('MEAS') or print('begun', flush=True) or time.sleep(60)")
-    time.sleep(1)
+    client = client_that_waits_for("WAIT")
     client.process.send_signal(signal.SIGKILL)
     client.process.wait()
     wait_until(lambda: not programs(bus))
@@ -82,8 +91,7 @@ def next_program_takes_the_names(program, bus):
         app.SCPI.TRIGger.SEQuence.SOURce = "BUS"
 
         # Nobody waits for ever for a program that ends.
-        client = Client("app.SCPI.TRIGger.SEQuence.WAIT('MEAS')")
-        time.sleep(1)
+        client = client_that_waits_for("MEAS")
         app.SCPI.SYSTem.TERMinate()
         assert "Finalized" in client.answer()
         assert running[0].wait(timeout=30) == 0

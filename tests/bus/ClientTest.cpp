@@ -30,7 +30,7 @@ protected:
     const QString Service = InstanceService(7);
     TTestBus Bus;
     std::optional<TStandInProgram> Program{std::in_place, Bus, Service};
-    TBusClient Client{{.Service = Service, .Limit = 300ms}, Bus.Connect(u"client"_s)};
+    TBusClient Client{{.Service = Service}, Bus.Connect(u"client"_s)};
     QString Text;
 };
 
@@ -57,7 +57,10 @@ TEST_F(BusClient, TellsARefusalFromAProgramThatHangsOrHasGone) {
 
     Program->Properties[Start] = 3e5;
     Program->Hangs = true;
+    const TBusClient patient = Client;
+    Client = TBusClient({.Service = Service, .Limit = 100ms}, Bus.Connect(u"client"_s));
     EXPECT_EQ(FailureOf(u"/SCPI/SENSe/2/FREQuency"_s), TBusError::TKind::NoAnswer);
+    Client = patient;
 
     // Gone while it is asked, and before.
     QTimer::singleShot(50ms, [this] { Program.reset(); });

@@ -37,15 +37,15 @@ int Count(const QImage& image, TColor color) {
 
 TEST(ChannelWindow, ManyRequestsGiveFewPaints) {
     TWindow window;
-    QTest::qWait(60);
+    window.Settle();
     TPaintCounter paints(window.Box);
-    QTest::qWait(100);
+    window.Settle();
     EXPECT_EQ(paints.Count, 0) << "nothing has changed";
 
     for (int i = 0; i < 20; ++i) window.View.RequestRedraw();
-    QTest::qWait(5);
+    EXPECT_TRUE(WaitUntil([&] { return paints.Count == 1; }));
     for (int i = 0; i < 20; ++i) window.View.RequestRedraw();
-    QTest::qWait(100);
+    window.Settle();
     EXPECT_EQ(paints.Count, 2) << "one at once, one for those that came meanwhile";
 
     window.Properties.SetEnableUpdate(false);
@@ -59,10 +59,10 @@ TEST(ChannelWindow, ManyRequestsGiveFewPaints) {
 // Time domain, tests and held values are worked out when all points are there, which may be after the last paint.
 TEST(ChannelWindow, TheEndOfASweepIsShown) {
     TWindow window;
-    QTest::qWait(60);
+    window.Settle();
     TPaintCounter paints(window.Box);
     window.Range.FinishRangeSweep();
-    QTest::qWait(60);
+    window.Settle();
     EXPECT_EQ(paints.Count, 1);
 }
 

@@ -28,6 +28,10 @@ struct TWindow : TModel {
               [](int i) { return TComplex(std::pow(10, -std::abs(i - 100) * 0.02)); });
     }
     void Paint() { Picture = Window.grab().toImage(); }
+    // Until all is painted that was asked for, which takes several turns of the event loop.
+    static void Settle() {
+        for (int i = 0; i < 10; ++i) QTest::qWait(10);
+    }
 
     QPoint OnAxis(double fraction) const {
         const QRect& axis = View.SubView(0).StimulusAxisRect;

@@ -13,9 +13,15 @@ EXAMPLES = pathlib.Path(__file__).parents[2] / "examples"
 
 
 def free_port():
+    """Apart from those of other tests, and below those that the system gives to connections."""
+    port = 20000 + os.getpid() % 1000 * 10
     with socket.socket() as listener:
-        listener.bind(("", 0))
-        return listener.getsockname()[1]
+        while True:
+            try:
+                listener.bind(("", port))
+                return port
+            except OSError:
+                port += 1
 
 
 def run(script, *arguments, environment=None):

@@ -76,14 +76,14 @@ TEST_F(Files, SavingKeepsLinksAndRights) {
 }
 
 TEST_F(Files, SavingClearsAwayWhatAKilledProgramLeft) {
-    const QString left = DataFolder() + QStringLiteral(".save-2147483647-1");
-    const QString ours = DataFolder() + QStringLiteral(".save-%1-999").arg(QCoreApplication::applicationPid());
+    const QString left = Path(".save-2147483647-1");
+    const QString ours = Path(".save-") + QStringLiteral("%1-999").arg(QCoreApplication::applicationPid());
     for (const QString& name : {left, ours}) {
         QFile file(name);
         ASSERT_TRUE(file.open(QFile::WriteOnly));
         ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
     }
-    WriteWholeFile(DataFolder() + QStringLiteral("new"), "x");
+    WriteWholeFile(Path("new"), "x");
     EXPECT_FALSE(QFile::exists(left));
     EXPECT_TRUE(QFile::exists(ours)) << "its program runs";
 }

@@ -50,12 +50,14 @@ TEST(ProgramServices, ARestartedProgramWaitsForTheEndOfTheOldOne) {
 }
 
 TEST(InstanceLock, IsHeldByOneAtATime) {
-    TInstanceLock first = LockDevice("3");
+    // All programs on this computer share the locks.
+    const QByteArray one = "one of " + QByteArray::number(getpid()), other = "an" + one;
+    TInstanceLock first = LockDevice(one);
     EXPECT_TRUE(first);
-    EXPECT_FALSE(LockDevice("3"));
-    EXPECT_TRUE(LockDevice("4"));
+    EXPECT_FALSE(LockDevice(one));
+    EXPECT_TRUE(LockDevice(other));
     first.Release();
-    EXPECT_TRUE(LockDevice("3"));
+    EXPECT_TRUE(LockDevice(one));
 }
 
 TEST(RuntimeLibrary, IsUsableWholeOrNotAtAll) {

@@ -95,7 +95,10 @@ int libusb_init(libusb_context** context) {
     return LIBUSB_SUCCESS;
 }
 
-void libusb_exit(libusb_context*) {}
+void libusb_exit(libusb_context*) {
+    const std::lock_guard lock(FakeBus.Mutex);
+    HotplugEvents.clear();
+}
 
 ssize_t libusb_get_device_list(libusb_context*, libusb_device*** list) {
     static std::array<libusb_device*, 2> devices = {&Device, nullptr};
@@ -111,8 +114,7 @@ uint8_t libusb_get_bus_number(libusb_device*) {
 }
 
 int libusb_get_port_numbers(libusb_device*, uint8_t* ports, int) {
-    ports[0] = 1;
-    ports[1] = 4;
+    std::ranges::copy(TFakeBus::Ports(), ports);
     return 2;
 }
 

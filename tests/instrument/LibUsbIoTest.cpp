@@ -14,7 +14,8 @@ using testing::ElementsAre;
 
 namespace {
 
-const QByteArray Place = "3-1.4";
+const QByteArray Place =
+    "3-" + QByteArray::number(TFakeBus::Ports()[0]) + '.' + QByteArray::number(TFakeBus::Ports()[1]);
 
 std::vector<std::string> TakeLog() {
     const std::lock_guard lock(FakeBus.Mutex);
@@ -50,7 +51,7 @@ TEST_F(LibUsbTest, FindsDevicesByTheirPlace) {
     ASSERT_EQ(names.size(), 1u);
     EXPECT_EQ(names[0].Name, Place);
     EXPECT_EQ(names[0].Ids, (TUsbIds{0x1234, 0x0009, 0x0101}));
-    EXPECT_FALSE(TLibUsbIO().Open("3-1"));
+    EXPECT_FALSE(TLibUsbIO().Open("3"));
 }
 
 TEST_F(LibUsbTest, MovesDataOverTheTwoPipesAndByRequests) {

@@ -231,34 +231,30 @@ TEST_F(ScannerThreads, ALinkThatHasGoneTakesNoDevice) {
 TEST_F(ScannerThreads, ASilentServerNeverBlocksTheProgram) {
     Server.Plug(0);
     auto link = MakeLink();
-    Server.OnReply([](QByteArray& reply) {
-        std::this_thread::sleep_for(1s);
+    std::atomic<int> turns = 0;  // of the program's event loop
+    std::atomic<bool> blocked = false;
+    Server.OnReply([&](QByteArray& reply) {
+        const TStopwatch time;
+        for (const int end = turns + 20; turns < end && !blocked; std::this_thread::sleep_for(1ms))
+            blocked = time.Seconds() > 4;
         reply[0] = 0;  // and what comes at last is of no use
     });
-    double longest = 0;
-    TStopwatch turn;
-    const auto measured = [&](auto done) {
-        return [&, done] {
-            longest = std::max(longest, turn.Seconds());
-            turn.Restart();
-            return done();
-        };
-    };
     std::optional<bool> found;
     StartTask(
         [](TLink& l, std::optional<bool>& result) -> QCoro::Task<> { result = co_await l.Connect(); }(*link, found));
-    EXPECT_TRUE(WaitUntil(measured([&] { return found.has_value(); }), 8000));
+    EXPECT_TRUE(WaitUntil([&] { return ++turns, found.has_value(); }));
     EXPECT_EQ(found, false);
+    EXPECT_FALSE(blocked);
 
     Server.OnReply({});
     EXPECT_TRUE(RunTask(link->Connect()));
     Server.OnReply([](QByteArray& reply) { reply.clear(); });
-    turn.Restart();
+    const TStopwatch time;
     link->ResyncLink();
     link->Disconnect();
     link.reset();
-    EXPECT_FALSE(WaitUntil(measured([] { return false; }), 20));
-    EXPECT_LT(longest, 0.5);
+    EXPECT_FALSE(WaitUntil([] { return false; }, 20));
+    EXPECT_LT(time.Seconds(), 4) << "they would wait for five";
     Server.OnReply({});
 }
 

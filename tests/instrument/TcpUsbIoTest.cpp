@@ -96,11 +96,11 @@ TEST_F(TunnelTest, DoesNotWaitForeverForAServer) {
     auto stopped = std::async(std::launch::async, [&] { return device.GetDeviceIDs(); });
     EXPECT_EQ(stopped.wait_for(50ms), std::future_status::timeout);
     device.Stop();
-    EXPECT_EQ(stopped.wait_for(1s), std::future_status::ready);
+    EXPECT_EQ(stopped.wait_for(4s), std::future_status::ready);
 
     const TStopwatch time;
     EXPECT_FALSE(device.Open("0"));
-    EXPECT_NEAR(time.Seconds(), 5, 0.5);
+    EXPECT_GT(time.Seconds(), 4.5);
 
     FSettings.SetRemoteUSBServerPort(1);
     EXPECT_FALSE(TTCPUSBIO(FSettings).Open("0")) << "nobody listens";

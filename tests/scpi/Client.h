@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <QHostAddress>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -7,10 +9,12 @@
 
 #include "tests/support/Support.h"
 
+// Apart from those of other processes, and below those that the system gives to connections: nobody takes it meanwhile.
 inline uint16_t FreePort() {
     QTcpServer server;
-    server.listen(QHostAddress::Any);
-    return server.serverPort();
+    auto port = static_cast<uint16_t>(20000 + getpid() % 1000 * 10);
+    while (!server.listen(QHostAddress::Any, port)) ++port;
+    return port;
 }
 
 // A client of the SCPI server, in the same event loop.

@@ -58,6 +58,7 @@ TEST_F(Gpib, ClientsHearWhatTheStatusRegistersSay) {
 }
 
 TEST_F(Gpib, SettingsAndCommandLine) {
+    QFile::remove(TSettings().FileName);  // of other tests
     const uint16_t port = FreePort();
     const QString enable = QStringLiteral("EnableSocket:%1").arg(port), disable = QStringLiteral("DisableSocket");
     const auto starts = [&](const QStringList& arguments) {

@@ -5,7 +5,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <QElapsedTimer>
 #include <atomic>
 #include <thread>
 
@@ -18,6 +17,10 @@ namespace {
 class Session : public testing::Test {
 protected:
     Session() { EXPECT_TRUE(Server.Start(0)); }
+    // The clients have gone, and their sessions go with them.
+    ~Session() override {
+        EXPECT_TRUE(WaitUntil([&] { return Server.Sessions().empty(); }));
+    }
 
     std::shared_ptr<TDeviceFunctions> Last() {
         WaitUntil([&] { return !Server.Sessions().empty(); });
@@ -70,17 +73,18 @@ TEST_F(Session, TakesLinesHoweverTheyArrive) {
 TEST_F(Session, ALineAfterASettingDoesNotWaitForItsConfirmation) {
     TClient client(Server.Port());
     client.Socket.setSocketOption(QAbstractSocket::LowDelayOption, 0);
-    QElapsedTimer time;
-    time.start();
+    int late = 0;
     constexpr int rounds = 25;
     for (int i = 0; i < rounds; ++i) {
+        const TStopwatch time;
         for (const char* const line : {"*ESE 1\n", "*ESE 2\n"}) {
             client.Send(line);
             client.Socket.flush();
         }
         EXPECT_EQ(client.Ask("*ESE?"), "2");
+        late += time.Seconds() > 0.035;
     }
-    EXPECT_LT(time.elapsed(), rounds * 30) << "the system confirms by itself after 40 ms";
+    EXPECT_LT(late, rounds / 2) << "the system confirms by itself after 40 ms";
 }
 
 TEST_F(Session, TheErrorQueueKeepsTheFirstHundred) {

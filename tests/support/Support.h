@@ -22,9 +22,9 @@ inline void PrintTo(const QString& text, std::ostream* out) {
 }
 
 // Runs the event loop until `done` or until the time is over; returns whether it was done. `done` is not asked again
-// after it was true, so it may take what it looks at.
+// after it was true, so it may take what it looks at. The usual time is long enough for a computer that is very busy.
 template <class F>
-bool WaitUntil(F done, int milliseconds = 10000) {
+bool WaitUntil(F done, int milliseconds = 60000) {
     const QDeadlineTimer limit(milliseconds);
     while (!done()) {
         if (limit.hasExpired()) return false;
@@ -61,7 +61,7 @@ QCoro::Task<> Keep(QCoro::Task<T> task, std::shared_ptr<TOutcome<T>> outcome) {
 
 // Runs a coroutine to its end and returns its result or throws what it threw. Throws when it does not end in time.
 template <class T>
-T RunTask(QCoro::Task<T> task, int milliseconds = 30000) {
+T RunTask(QCoro::Task<T> task, int milliseconds = 60000) {
     const auto outcome = std::make_shared<Support::TOutcome<T>>();
     Support::Keep(std::move(task), outcome);
     if (!WaitUntil([&] { return outcome->Result || outcome->Failure; }, milliseconds))

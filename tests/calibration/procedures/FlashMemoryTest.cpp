@@ -15,6 +15,7 @@ namespace {
 
 struct FlashMemory : testing::TestWithParam<int>, TConnectedModel {
     FlashMemory() : TConnectedModel(GetParam()) {
+        for (const QString& left : Rescues()) QFile::remove(DataFolder() + left);  // by other tests
         EXPECT_TRUE(Connect());
         Begin = Model.Instrument.Device.Facts().SerialAddress;
         Size = static_cast<int>(Model.Instrument.Device.Facts().FactoryDataEnd - Begin);
