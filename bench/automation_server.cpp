@@ -1,31 +1,18 @@
 #include "automation/Server.h"
 
-#include <benchmark/benchmark.h>
-
-#include <QCoreApplication>
 #include <QDBusMessage>
 #include <QDBusMetaType>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QTemporaryDir>
-#include <thread>
 
+#include "bench/RemoteProgram.h"
 #include "bus/Names.h"
-#include "calibration/procedures/Procedures.h"
-#include "commands/StatusTree.h"
-#include "foundation/Settings.h"
-#include "instrument/Instrument.h"
-#include "program/Program.h"
-#include "sweep/ScannerModule.h"
 #include "tests/support/TestBus.h"
-#include "traces/Channels.h"
 
 // What clients on the session bus wait for, each beside a bare object of that bus which answers at once.
 
 namespace {
-
-constexpr int ModelWithMostPoints = 3;
-constexpr int Points = 200'001;
 
 const QString Echo = QStringLiteral("Echo.Application");
 TTestBus* Bus;
@@ -41,7 +28,7 @@ public:
 
 private:
     const QVariant FNumber = 3e5;
-    const QVariant FNumbers = QVariant::fromValue(QList<double>(2 * Points, 1e-10));
+    const QVariant FNumbers = QVariant::fromValue(QList<double>(2 * MostPoints, 1e-10));
 };
 
 void Read(benchmark::State& state, const QString& service, const QString& path, const QString& property) {
@@ -70,33 +57,19 @@ int main(int argc, char** argv) {
     const QTemporaryDir data;
     qputenv("PELDO_DATA", data.path().toUtf8());
     benchmark::Initialize(&argc, argv);
-    QCoreApplication application(argc, argv);
+    const QCoreApplication application(argc, argv);
     TTestBus bus;
     Bus = &bus;
 
-    TInstrument instrument(ModelWithMostPoints);
-    TCalKitsModule kits(instrument);
-    TScannerModule module(kits);
-    TChannels channels(module);
-    channels.ActiveRange().SetPoints(Points);
-    TSettings settings;
-    TProcedures procedures(channels);
-    TProgram program(settings, procedures);
-    TStatusTree status(channels);
-    TAutomationServer server(program, status, bus.Connect(QStringLiteral("server")), false);
+    TRemoteProgram model;
+    TAutomationServer server(model.Program, model.Status, bus.Connect(QStringLiteral("server")), false);
     server.Appear();
-    program.ProgramRun.OnStart();
+    model.Program.ProgramRun.OnStart();
 
     TEcho echo;
     QDBusConnection other = bus.Connect(Echo);
     other.registerVirtualObject(QStringLiteral("/"), &echo, QDBusConnection::SubPath);
     other.registerService(Echo);
 
-    std::thread clients([&application] {
-        benchmark::RunSpecifiedBenchmarks();
-        QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection);
-    });
-    const int result = QCoreApplication::exec();
-    clients.join();
-    return result;
+    return ServeBenchmarks();
 }

@@ -1,32 +1,21 @@
 #include <arpa/inet.h>
-#include <benchmark/benchmark.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <QCoreApplication>
 #include <QTemporaryDir>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "calibration/procedures/Procedures.h"
-#include "commands/StatusTree.h"
-#include "foundation/Settings.h"
-#include "instrument/Instrument.h"
-#include "program/Program.h"
+#include "bench/RemoteProgram.h"
 #include "scpi/DeviceFramework.h"
-#include "sweep/ScannerModule.h"
-#include "traces/Channels.h"
 
 // What remote clients wait for, over loopback, each beside an echo server in the same event loop that does nothing
 // else. The clients run on a thread of their own with plain sockets.
 
 namespace {
-
-constexpr int ModelWithMostPoints = 3;
-constexpr int Points = 200'001;
 
 uint16_t ServerPort;
 
@@ -138,8 +127,8 @@ BENCHMARK(SetCommands)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(SetCommandsReferenceEcho)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // The complex values of the longest trace, as a binary block and as text, and the same bytes made beforehand.
-constexpr size_t BlockSize = 10 + Points * 2 * sizeof(double) + 1;
-constexpr size_t TextSize = Points * 2 * std::string_view("+1.000000000E+00,").size();
+constexpr size_t BlockSize = 10 + MostPoints * 2 * sizeof(double) + 1;
+constexpr size_t TextSize = MostPoints * 2 * std::string_view("+1.000000000E+00,").size();
 void TraceData(benchmark::State& state, const char* format, size_t size) {
     const TClient client(ServerPort);
     client.Send(format);
@@ -162,26 +151,12 @@ int main(int argc, char** argv) {
     const QTemporaryDir data;
     qputenv("PELDO_DATA", data.path().toUtf8());
     benchmark::Initialize(&argc, argv);
-    QCoreApplication application(argc, argv);
+    const QCoreApplication application(argc, argv);
 
-    TInstrument instrument(ModelWithMostPoints);
-    TCalKitsModule kits(instrument);
-    TScannerModule module(kits);
-    TChannels channels(module);
-    channels.ActiveRange().SetPoints(Points);
-    TSettings settings;
-    TProcedures procedures(channels);
-    TProgram program(settings, procedures);
-    TStatusTree status(channels);
-    TDeviceFramework server(program, status);
+    TRemoteProgram model;
+    TDeviceFramework server(model.Program, model.Status);
     if (!server.Start(0)) return 1;
     ServerPort = server.Port();
 
-    std::thread clients([&application] {
-        benchmark::RunSpecifiedBenchmarks();
-        QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection);
-    });
-    const int result = QCoreApplication::exec();
-    clients.join();
-    return result;
+    return ServeBenchmarks();
 }
