@@ -8,10 +8,6 @@
 
 namespace {
 
-void CheckDone(bool done) {
-    if (!done) throw TAbortError(RemoteErrors::Execution);
-}
-
 int ModulePort(const TECal& module, uint32_t port) {
     if (port < 1 || port > static_cast<uint32_t>(module.ModulePortCount())) throw TAbortError(RemoteErrors::Parameter);
     return static_cast<int>(port) - 1;
@@ -34,7 +30,7 @@ QCoro::Task<> OrientModule(TECal& module, TPortPair path) {
 
 QCoro::Task<> SwitchModulePort(TECal& module, uint32_t port, QString standard) {
     const bool done = co_await module.SetPortStateText(ModulePort(module, port), standard);
-    CheckDone(done);
+    RefuseUnless(done);
 }
 
 QCoro::Task<> SwitchModuleThru(TECal& module, const TDevice& device, uint32_t port1, uint32_t port2) {
@@ -43,7 +39,7 @@ QCoro::Task<> SwitchModuleThru(TECal& module, const TDevice& device, uint32_t po
     if (port1 == port2 || std::ranges::find(measured, ports) == measured.end())
         throw TAbortError(RemoteErrors::DataOutOfRange);
     const bool done = co_await module.SetThruState(ports.Receiver, ports.Source);
-    CheckDone(done);
+    RefuseUnless(done);
 }
 
 QString ModulePortState(const TECal& module, uint32_t port) {
@@ -52,6 +48,6 @@ QString ModulePortState(const TECal& module, uint32_t port) {
 
 QCoro::Task<double> ModuleTemperature(TECal& module) {
     const std::optional<double> temperature = co_await module.ReadTemperature();
-    CheckDone(temperature.has_value());
+    RefuseUnless(temperature.has_value());
     co_return *temperature;
 }

@@ -16,13 +16,10 @@ int PortIndex(uint32_t port) noexcept {
     return static_cast<int>(std::min<uint32_t>(port, 100)) - 1;
 }
 
-// An odd number at the end is left out.
-TComplexVector Pairs(std::span<const double> numbers, size_t most) {
-    TComplexVector values(std::min(numbers.size() / 2, most));
-    for (size_t i = 0; i < values.size(); ++i) {
-        values[i] = {numbers[2 * i], numbers[2 * i + 1]};
-        if (!std::isfinite(std::abs(values[i]))) throw TAbortError(RemoteErrors::DataOutOfRange);
-    }
+TComplexVector FiniteValues(std::span<const double> numbers) {
+    TComplexVector values = FromParts(numbers);
+    for (const TComplex& value : values)
+        if (!std::isfinite(std::abs(value))) throw TAbortError(RemoteErrors::DataOutOfRange);
     return values;
 }
 
@@ -55,17 +52,16 @@ TCalibratedPorts CalibratedPath(TRangeView& view, uint32_t receiver, uint32_t so
 QCoro::Task<> MeasureStandard(TProcedures& procedures, TCalibratedPorts at, TStdSlot slot) {
     procedures.Calibrator.SetPortPathFromPorts(at.Pair.Receiver, at.Pair.Source);
     const bool done = co_await procedures.Calibrator.Calibrate(at.View.Index(), slot);
-    if (!done) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(done);
 }
 
 QCoro::Task<> MeasureExtensionStandard(TAutoPortExtension& extension, TExtStandard standard) {
     const bool done = co_await extension.Measure(standard);
-    if (!done) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(done);
 }
 
 void WriteStandard(TCalibratedPorts at, TStdSlot slot, std::span<const double> numbers) {
-    const TComplexVector values = Pairs(numbers, numbers.size());
-    if (!at.Calibr().WriteStandardData(slot, at.Pair.Receiver, at.Pair.Source, values, at.View.Range()))
+    if (!at.Calibr().WriteStandardData(slot, at.Pair.Receiver, at.Pair.Source, FiniteValues(numbers), at.View.Range()))
         throw TAbortError(RemoteErrors::DataOutOfRange);
 }
 
@@ -85,7 +81,8 @@ void WriteCoefficient(TRangeView& view, TErrorTerm term, uint32_t receiver, uint
                       std::span<const double> numbers) {
     CheckPorts(term, receiver, source);
     const TRange& range = view.Range();
-    view.Calibr().StageCoefficient(term, Pairs(numbers, static_cast<size_t>(range.PointCount())), range);
+    const size_t most = 2 * static_cast<size_t>(range.PointCount());
+    view.Calibr().StageCoefficient(term, FiniteValues(numbers.first(std::min(numbers.size(), most))), range);
 }
 
 std::vector<double> Coefficient(const TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source) {
@@ -95,14 +92,11 @@ std::vector<double> Coefficient(const TRangeView& view, TErrorTerm term, uint32_
         throw TAbortError(RemoteErrors::DataOutOfRange);
     const TCalRange* const terms = view.Range().UserTerms();
     if (!terms) return {};
-    std::vector<double> numbers(2 * static_cast<size_t>(terms->Count()));
+    TComplexVector values(static_cast<size_t>(terms->Count()));
     if (const TPairColumns* const columns = ColumnsOf(*terms, term))
-        for (int i = 0; i < terms->Count(); ++i) {
-            const TComplex value = columns->At(r, s, i);
-            numbers[2 * static_cast<size_t>(i)] = value.real();
-            numbers[2 * static_cast<size_t>(i) + 1] = value.imag();
-        }
-    return numbers;
+        for (int i = 0; i < terms->Count(); ++i) values[static_cast<size_t>(i)] = columns->At(r, s, i);
+    const std::span numbers = PartsOf(values);
+    return {numbers.begin(), numbers.end()};
 }
 
 TCalMethod CorrectionOf(const TMeasurement& trace) {

@@ -17,10 +17,6 @@
 
 namespace {
 
-void RefuseUnless(bool done) {
-    if (!done) throw TAbortError(RemoteErrors::Execution);
-}
-
 QString AnyFile(const QString& name) {
     return CompleteFileName(name, DataFolder());
 }

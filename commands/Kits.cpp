@@ -21,7 +21,7 @@ void SetKitTerm(TCalStd& standard, TStdTerm term, double value) {
 }
 
 void ImportKit(TCalKitsModule& kits, int n, const QString& name) {
-    if (!kits.Kits.ImportKit(KitSlot(kits, n), name)) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(kits.Kits.ImportKit(KitSlot(kits, n), name));
 }
 
 void ExportKit(const TCalKitsModule& kits, int n, const QString& name) {

@@ -45,12 +45,9 @@ std::vector<double> ReceiverData(const TRange& range, const QString& quantity, b
     if (transmission && std::ranges::find(pairs, TPortPair{.Receiver = 1, .Source = 0}) == pairs.end())
         throw TAbortError(RemoteErrors::ReceiverDataType);
     const TFPoints& points = range.Points();
-    std::vector<double> numbers;
-    numbers.reserve(2 * static_cast<size_t>(points.Count()));
-    for (int i = 0; i < points.Count(); ++i) {
-        const TComplex value = ValueAt(range, points, kind, corrected, i);
-        numbers.push_back(value.real());
-        numbers.push_back(value.imag());
-    }
-    return numbers;
+    TComplexVector values(points.Frequency.size());
+    for (int i = 0; i < points.Count(); ++i)
+        values[static_cast<size_t>(i)] = ValueAt(range, points, kind, corrected, i);
+    const std::span numbers = PartsOf(values);
+    return {numbers.begin(), numbers.end()};
 }

@@ -33,5 +33,5 @@ void SetPortStop(TRange& range, int port, double hz) {
 
 QCoro::Task<> AdjustOffset(TProgram& program, TRange& range) {
     const bool done = co_await program.Procedures.Calibrator.FrequencyOffsetAdjust(&range);
-    if (!done) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(done);
 }

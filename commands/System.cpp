@@ -37,12 +37,12 @@ static QString BackupFile(const QString& name) {
 
 QCoro::Task<> BackupInstrumentMemory(TProgram& program, QString name) {
     const bool done = co_await program.Procedures.Flash.Backup(BackupFile(name));
-    if (!done) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(done);
 }
 
 QCoro::Task<> RestoreInstrumentMemory(TProgram& program, QString name) {
     const bool done = co_await program.Procedures.Flash.Restore(BackupFile(name));
-    if (!done) throw TAbortError(RemoteErrors::Execution);
+    RefuseUnless(done);
 }
 
 void SetDemo(TProgram& program, bool on) {

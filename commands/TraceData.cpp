@@ -29,9 +29,7 @@ TTraceNumbers Formatted(const TMeasurement& trace, std::span<const TComplex> sin
 
 TComplexVector Pairs(std::span<const double> numbers, int points) {
     if (numbers.size() != 2 * static_cast<size_t>(points)) throw TAbortError(RemoteErrors::Parameter);
-    TComplexVector pairs(numbers.size() / 2);
-    for (size_t i = 0; i < pairs.size(); ++i) pairs[i] = {numbers[2 * i], numbers[2 * i + 1]};
-    return pairs;
+    return FromParts(numbers);
 }
 
 // A chart of single numbers has nothing to show of a second one.

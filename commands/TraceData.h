@@ -13,9 +13,7 @@ class TMeasurement;
 class TTraceNumbers {
 public:
     TTraceNumbers(std::vector<double> numbers) noexcept : FOwn(std::move(numbers)), FNumbers(FOwn) {}
-    // A complex number is an array of two by the rules of the language.
-    TTraceNumbers(std::span<const TComplex> pairs) noexcept
-        : FNumbers(reinterpret_cast<const double*>(pairs.data()), pairs.size() * 2) {}
+    TTraceNumbers(std::span<const TComplex> pairs) noexcept : FNumbers(PartsOf(pairs)) {}
     TTraceNumbers(TTraceNumbers&&) noexcept = default;
     TTraceNumbers& operator=(TTraceNumbers&&) noexcept = default;
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <cstddef>
+#include <span>
 #include <vector>
 
 // Complex numbers and small matrices beyond what the standard library has. All are values.
@@ -14,6 +15,17 @@ using TComplexVector = std::vector<TComplex>;
 // Whether both parts are within 1E-12 of 0: a value whose phase means nothing.
 inline bool IsNearZero(const TComplex& z) noexcept {
     return std::abs(z.real()) <= 1e-12 && std::abs(z.imag()) <= 1e-12;
+}
+
+// The parts one after the other, in place: a complex number is an array of two by the rules of the language.
+inline std::span<const double> PartsOf(std::span<const TComplex> values) noexcept {
+    return {reinterpret_cast<const double*>(values.data()), 2 * values.size()};
+}
+// The other way round. An odd number at the end is left out.
+inline TComplexVector FromParts(std::span<const double> numbers) {
+    TComplexVector values(numbers.size() / 2);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = {numbers[2 * i], numbers[2 * i + 1]};
+    return values;
 }
 
 // a / b without the overflow of the plain formula. Not a number when b is 0, so that no term that is missing looks like

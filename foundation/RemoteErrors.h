@@ -50,3 +50,8 @@ constexpr TErrorKind QueryTruncated{404, u"Query truncated"};
 constexpr TErrorKind QueryInterrupted{410, u"Query INTERRUPTED"};
 
 }  // namespace RemoteErrors
+
+// After work that tells no more than whether it was done.
+inline void RefuseUnless(bool done) {
+    if (!done) throw TAbortError(RemoteErrors::Execution);
+}
