@@ -11,7 +11,6 @@ enum class TMeasMode : int { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, S
 // was not measured: all its points read Unmeasured.
 std::span<const TComplex> MeasuredColumn(const TFPoints& points, TMeasMode mode, int r, int s) noexcept;
 
-constexpr double Unmeasured = 1e-10;
 inline bool HasReading(const TComplex& value) noexcept {
     constexpr double least = 1.001 * Unmeasured;
     return std::norm(value) > least * least;

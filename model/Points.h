@@ -11,6 +11,8 @@
 
 // What a channel holds for each of its points. Everything lies in columns, reached by the point's index.
 
+constexpr double Unmeasured = 1e-10;  // reading of a point that no sweep has come to
+
 // A complex column for each pair of receiving port r (0..3) and source port s (0..1). A column is made when the first
 // value is written that is not the empty one; until then it costs nothing and reads as the empty value.
 class TPairColumns {
@@ -62,10 +64,10 @@ struct TFPoints {
     // What the synthesizers are set to. Other channels may hold the same plan.
     std::shared_ptr<const TPointPlan> Plan;
 
-    TPairColumns Raw{1e-10};                   // receiver readings
-    TPairColumns Corrected{1e-10};             // after error correction
-    TPairColumns Result{1e-10};                // after port extension, impedance conversion and fixtures
-    std::array<std::vector<TComplex>, 2> Aux;  // reference readings, 1e-10 until measured
+    TPairColumns Raw{Unmeasured};              // receiver readings
+    TPairColumns Corrected{Unmeasured};        // after error correction
+    TPairColumns Result{Unmeasured};           // after port extension, impedance conversion and fixtures
+    std::array<std::vector<TComplex>, 2> Aux;  // reference readings
     std::array<std::vector<double>, 2> Level;  // dBm, -100 until measured
 
     std::vector<uint8_t> FrameByte21, FrameByte24;  // level code and attenuation last sent, QJ only

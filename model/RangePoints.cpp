@@ -77,7 +77,7 @@ void TRange::ResetMeasuredData() {
     const int count = FPoints.Count();
     const auto size = static_cast<size_t>(count);
     for (TPairColumns* columns : {&FPoints.Raw, &FPoints.Corrected, &FPoints.Result}) columns->Reset(count);
-    for (auto& column : FPoints.Aux) column.assign(size, 1e-10);
+    for (auto& column : FPoints.Aux) column.assign(size, Unmeasured);
     for (auto& column : FPoints.Level) column.assign(size, -100);
     for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24}) column->assign(size, 0);
     FPowerAdjust.reset();

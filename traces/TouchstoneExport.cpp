@@ -81,7 +81,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     else
         columns = {{first, first, first == 0 ? 0 : 3, {}}};
     for (TColumn& column : columns) {
-        column.Values.assign(points.Frequency.size(), 1e-10);
+        column.Values.assign(points.Frequency.size(), Unmeasured);
         // Ports 3 and 4 only receive.
         if (column.S >= TPairColumns::Sources) continue;
         for (int i = 0; i < points.Count(); ++i)
