@@ -15,7 +15,7 @@
 void TChartPainter::PaintVoltmeterCaptions() {
     const int left = 2 * FCanvas.CharWidth + 1;
     const int room = FSize.width() - 2 * left;
-    const QString parameter = FView.GetVVMTypeCaption();
+    const QString parameter = FView.GetVVMTypeName();
     const QString format = FView.GetVVMFormatCaption();
     if (FChartArea.height() < FCanvas.LineHeight + 2 || FCanvas.TextWidth(parameter) > room) return;
     DrawZone(Zones[ZoneVVMParameter], left, FChartArea.top() + 1, parameter);

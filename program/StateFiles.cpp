@@ -153,7 +153,6 @@ void TStateFiles::Apply(TFastIni& ini) {
     synthesizer.SetReferenceCorrectionState(ini.ReadBool(Section, CorrectionOnKey, false));
     for (int i = 0; i < MaxChannelCount; ++i)
         channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
-    channels.UpdateAllCorrectionStates();
     channels.UpdateAllPowerCorrectionStates();
     OnChange();
 }

@@ -25,7 +25,7 @@ TChannels::TChannels(TScannerModule& scannerModule) : ScannerModule(scannerModul
     for (int i = 0; i < MaxChannelCount; ++i) FViews[static_cast<size_t>(i)] = std::make_unique<TRangeView>(*this, i);
     ApplyChannelVisibility(true);
     const TCorrectionSwitches& switches = scannerModule.Switches;
-    FListeners += switches.UserCorrectionDisabled.OnChange.Listen([this] { UpdateAllCorrectionStates(); });
+    FListeners += switches.UserCorrectionDisabled.OnChange.Listen([this] { RedrawAll(); });
     FListeners += switches.UserPowerCorrectionDisabled.OnChange.Listen([this] { UpdateAllPowerCorrectionStates(); });
 }
 
@@ -102,14 +102,14 @@ void TChannels::ApplyChannelVisibility(bool rebuild) {
     if (rebuild) ScannerModule.Scanner.RebuildScanList();
 }
 
+void TChannels::RedrawAll() {
+    for (const auto& view : FViews) view->RequestRedraw();
+}
+
 // ---- Corrections
 
 void TChannels::ClearChannelCalibration(int i) {
     if (TRangeView* const view = ChannelView(i)) view->ClearCorrection();
-}
-
-void TChannels::UpdateAllCorrectionStates() {
-    for (const auto& view : FViews) view->UpdateCorrectionState();
 }
 
 void TChannels::UpdateAllPowerCorrectionStates() {

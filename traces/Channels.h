@@ -56,9 +56,9 @@ public:
     void SetActiveChannel(int i);
     void SetChannelMaximized(bool on);
     void ApplyChannelVisibility(bool rebuild);  // which ranges sweep
+    void RedrawAll();
 
     void ClearChannelCalibration(int i);
-    void UpdateAllCorrectionStates();
     void UpdateAllPowerCorrectionStates();
 
     void LoadLayout(const TFastIni& ini);

@@ -151,7 +151,7 @@ void TRangeView::OnRangeDataUpdated() {
 
 void TRangeView::OnCalibrationChanged() {
     FRange->BuildCalRange(FCalibr.CalRange());
-    UpdateCorrectionState();
+    RequestRedraw();
     OnCalibrationChange();
 }
 
@@ -174,10 +174,6 @@ TCorrectionState TRangeView::PowerCorrectionState() const {
             FPowerState = TCorrectionState::Inside;
     }
     return FPowerState;
-}
-
-void TRangeView::UpdateCorrectionState() {
-    RequestRedraw();
 }
 
 void TRangeView::UpdatePowerCorrectionState() {

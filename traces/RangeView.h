@@ -67,7 +67,6 @@ public:
 
     TCorrectionState CorrectionState() const;
     TCorrectionState PowerCorrectionState() const;  // never None
-    void UpdateCorrectionState();
     void UpdatePowerCorrectionState();
     void ClearCorrection();
     QString GetCorrectionCaption() const;
@@ -99,7 +98,6 @@ public:
     const TComplexVector& VVMTable() const noexcept { return FVVMTable; }
     QString GetVVMTypeName() const;
     void SetVVMTypeName(const QString& name);
-    QString GetVVMTypeCaption() const;
     QString GetVVMFormatName() const;
     void SetVVMFormatName(const QString& name);
     QString GetVVMFormatCaption() const;

@@ -69,10 +69,6 @@ void TRangeView::SetVVMTypeName(const QString& name) {
     if (const auto type = FindKeyword(TypeNames, name)) FRange->SetVVMMeasMode(*type);
 }
 
-QString TRangeView::GetVVMTypeCaption() const {
-    return GetVVMTypeName();
-}
-
 QString TRangeView::GetVVMFormatName() const {
     return KeywordOf(FormatNames, FSettings.VVMFormat);
 }

@@ -60,7 +60,7 @@ void TMainFrm::MarkActiveChannel() {
 void TMainFrm::OnChannelMouseDown(int channel) {
     FocusSoftKeyBar();
     FMain.Channels.SetActiveChannel(channel);
-    for (int i = 0; i < MaxChannelCount; ++i) FMain.Channels.ChannelView(i)->RequestRedraw();
+    FMain.Channels.RedrawAll();
 }
 
 // One double click after the other leads from all channels to one, to one of its graphs, and back to all.

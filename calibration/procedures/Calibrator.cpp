@@ -42,9 +42,7 @@ TPortPair TCalibrator::SelectedPortPair(TStdSlot slot) const noexcept {
 
 void TCalibrator::SetPortSelection(int path) {
     const int limited = std::clamp(path, 0, 3);
-    if (std::exchange(FPortSelection, limited) == limited) return;
-    FProcedures.Channels.UpdateAllCorrectionStates();
-    OnChange();
+    if (std::exchange(FPortSelection, limited) != limited) OnChange();
 }
 
 void TCalibrator::SetPortPathFromPorts(int receiver, int source) noexcept {
