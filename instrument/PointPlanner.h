@@ -50,6 +50,11 @@ struct TFrequencyOffset {
     bool operator==(const TFrequencyOffset&) const = default;
 };
 
+// Where a port works for a stimulus, with an offset or without.
+inline double FrequencyAtPort(const std::optional<TFrequencyOffset>& offset, int port, double f) noexcept {
+    return offset ? offset->AdjustedFrequency(static_cast<size_t>(port), f) : f;
+}
+
 // A list of points to be planned.
 struct TPointRequest {
     std::vector<double> Frequency;             // stimulus, in the order of the sweep; at least one

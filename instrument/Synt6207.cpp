@@ -225,8 +225,7 @@ void TSynt6207::ApplySettings(T6207Settings settings) {
 void TSynt6207::PlanSettings(TPointPlan& plan) const {
     const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
     const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
-        const double source = offset ? offset->AdjustedFrequency(0, f) : f;
-        const double receiver = offset ? offset->AdjustedFrequency(static_cast<size_t>(pass), f) : f;
+        const double source = FrequencyAtPort(offset, 0, f), receiver = FrequencyAtPort(offset, pass, f);
         return PlanPair(source * 1e6, receiver * 1e6 + FSettings.IntermediateFrequency, offset.has_value());
     };
     PlanEach<T6207PointSetting>(plan, [&] { return planPoint; });

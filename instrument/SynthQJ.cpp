@@ -168,8 +168,7 @@ std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, double s
 void TSynthQJ::PlanSettings(TPointPlan& plan) const {
     const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
     const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
-        const double source = offset ? offset->AdjustedFrequency(0, f) : f;
-        const double receiver = offset ? offset->AdjustedFrequency(static_cast<size_t>(pass), f) : f;
+        const double source = FrequencyAtPort(offset, 0, f), receiver = FrequencyAtPort(offset, pass, f);
         return CalcPair(0, SelectIfMode(f), source, receiver);
     };
     PlanEach<TQJPointSetting>(plan, [&] { return planPoint; });

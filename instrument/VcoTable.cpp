@@ -43,7 +43,7 @@ TVCO_DATA::TVCO_DATA(int id, double start, double stop)
       Count(ToInt((Stop - Start) / VcoCodeStep + 1.5)),
       Id(id),
       CodeB(static_cast<size_t>(Count), 1) {
-    for (int i = 0; i < Count; ++i) CodeA.push_back(EstimateVcoCode(id, Start + i * VcoCodeStep));
+    for (int i = 0; i < Count; ++i) CodeA.push_back(EstimateVcoCode(id, FrequencyOf(i)));
 }
 
 int TVCO_DATA::StepAt(double f) const noexcept {

@@ -5,9 +5,7 @@
 
 // What the settings of triggers and output share: words of remote clients and keys of state files.
 
-using namespace Qt::StringLiterals;
-
-constexpr TKeyword<int> PolarityNames[] = {{"NEG"_L1, 0}, {"POS"_L1, 1}};
+constexpr TKeyword<int> TriggerPolarityNames[] = {{QLatin1StringView("NEG"), 0}, {QLatin1StringView("POS"), 1}};
 
 inline const QString TriggerSection = QStringLiteral("ScannerModule");
 inline const QString WindowSection = QStringLiteral("Network analyzer");

@@ -11,6 +11,8 @@
 
 namespace {
 
+using namespace Qt::StringLiterals;
+
 // In the order in which texts are compared.
 constexpr TKeyword<TTriggerSource> TriggerSourceNames[] = {{"INT"_L1, TTriggerSource::Int},
                                                            {"EXT"_L1, TTriggerSource::Ext},
@@ -84,7 +86,7 @@ QString TTriggerInput::GetTriggerSourceName() const {
 }
 
 QString TTriggerInput::GetExtTriggerSlopeName() const {
-    return KeywordOf(PolarityNames, FTriggerPolarity);
+    return KeywordOf(TriggerPolarityNames, FTriggerPolarity);
 }
 
 QString TTriggerInput::GetExtTriggerPositionName() const {
@@ -96,7 +98,7 @@ void TTriggerInput::SetTriggerSourceName(const QString& name) {
 }
 
 void TTriggerInput::SetExtTriggerSlopeName(const QString& name) {
-    SetExtTriggerSlope(ParseKeyword(PolarityNames, name, RemoteErrors::TriggerPolarity));
+    SetExtTriggerSlope(ParseKeyword(TriggerPolarityNames, name, RemoteErrors::TriggerPolarity));
 }
 
 void TTriggerInput::SetExtTriggerPositionName(const QString& name) {

@@ -12,6 +12,8 @@
 
 namespace {
 
+using namespace Qt::StringLiterals;
+
 // In the order in which texts are compared.
 constexpr TKeyword<TTriggerOutFunction> TriggerOutFunctionNames[] = {
     {"ASAM"_L1, TTriggerOutFunction::ASAM}, {"BSAM"_L1, TTriggerOutFunction::BSAM},
@@ -79,7 +81,7 @@ QString TTriggerOutput::GetTriggerOutFunctionName() const {
 }
 
 QString TTriggerOutput::GetTriggerOutPolarityName() const {
-    return KeywordOf(PolarityNames, FTriggerOutPolarity);
+    return KeywordOf(TriggerPolarityNames, FTriggerOutPolarity);
 }
 
 void TTriggerOutput::SetTriggerOutFunctionName(const QString& name) {
@@ -87,7 +89,7 @@ void TTriggerOutput::SetTriggerOutFunctionName(const QString& name) {
 }
 
 void TTriggerOutput::SetTriggerOutPolarityName(const QString& name) {
-    SetTriggerOutPolarity(ParseKeyword(PolarityNames, name, RemoteErrors::TriggerPolarity));
+    SetTriggerOutPolarity(ParseKeyword(TriggerPolarityNames, name, RemoteErrors::TriggerPolarity));
 }
 
 // ---- State files
