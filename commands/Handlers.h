@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <functional>
 #include <span>
 #include <type_traits>
@@ -156,8 +157,9 @@ constexpr auto OfScanner = Of<ScannerOf, F>;
 constexpr double MHz = 1e6;
 template <auto F>
 constexpr auto SetMHz = OfRange<SetIn<F, MHz>>;
+// To the millihertz: a span of 200 Hz is what is left of two large numbers.
 template <auto F>
-constexpr auto GetMHz = OfRange<GetIn<F, MHz>>;
+constexpr auto GetMHz = OfRange<[](TRange& range) { return std::round(std::invoke(F, range) * 1e9) / 1e3; }>;
 
 // Accepted, and then nothing but the channel is looked at.
 constexpr auto CheckChannel = OfChannel<[](TRangeView&) {}>;

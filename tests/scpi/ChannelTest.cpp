@@ -25,6 +25,14 @@ TEST(Channel, FrequencyOffset) {
     });
 }
 
+TEST(Channel, SmallSpansAreAnsweredAsTheyWereSet) {
+    TRemoteProgram model;
+    TDeviceFramework server(model.Program, model.Status);
+    ASSERT_TRUE(server.Start(0));
+    TClient client(server.Port());
+    EXPECT_EQ(client.Ask("SENS:SWE:POIN 2;:SENS:FREQ:CENT 650150000;SPAN 200;SPAN?"), "+2.000000000E+02");
+}
+
 TEST(Channel, Voltmeter) {
     TRemoteProgram model;
     model.Range.SetSweepMode(TSweepMode::VVM);
