@@ -12,9 +12,7 @@
 #include "traces/Setters.h"
 
 TPeakLimit::TPeakLimit(TMeasurement& trace)
-    : FTrace(trace),
-      FBegArgument(trace.Range().GetMinFrequencyLimit()),
-      FEndArgument(trace.Range().GetMaxFrequencyLimit()) {}
+    : FTrace(trace), FStimuli{trace.Range().GetMinFrequencyLimit(), trace.Range().GetMaxFrequencyLimit()} {}
 
 void TPeakLimit::Changed() {
     FTestStale = true;
@@ -34,16 +32,30 @@ double TPeakLimit::LimitArgument(double value) const {
     return Limit(value, FTrace.Range().GetMinFrequencyLimit(), FTrace.Range().GetMaxFrequencyLimit());
 }
 
-void TPeakLimit::SetBegArgument(double value) {
-    if (std::isnan(value) || !Replace(FBegArgument, LimitArgument(value))) return;
-    FEndArgument = std::max(FEndArgument, FBegArgument);
+// Megahertz say nothing about levels or times: on an axis of another unit the peak may lie anywhere.
+TPeakLimit::TWindow TPeakLimit::Stimuli() const {
+    const TTraceAxis axis = FTrace.Axis();
+    if (axis.Unit == FStimulusUnit) return FStimuli;
+    return {std::min(axis.First, axis.Last), std::max(axis.First, axis.Last)};
+}
+
+void TPeakLimit::SetStimuli(TWindow stimuli) {
+    if (stimuli == Stimuli()) return;
+    FStimuli = stimuli;
+    FStimulusUnit = FTrace.Axis().Unit;
     Changed();
 }
 
+void TPeakLimit::SetBegArgument(double value) {
+    if (std::isnan(value)) return;
+    const double begin = LimitArgument(value);
+    SetStimuli({begin, std::max(EndArgument(), begin)});
+}
+
 void TPeakLimit::SetEndArgument(double value) {
-    if (std::isnan(value) || !Replace(FEndArgument, LimitArgument(value))) return;
-    FBegArgument = std::min(FBegArgument, FEndArgument);
-    Changed();
+    if (std::isnan(value)) return;
+    const double end = LimitArgument(value);
+    SetStimuli({std::min(BegArgument(), end), end});
 }
 
 void TPeakLimit::SetBegValue(double value) {
@@ -65,7 +77,7 @@ void TPeakLimit::PeakLimitTest() {
     const auto peak = FPeakLimPolarity == 1 ? curve.Maximum(curve.Whole()) : curve.Minimum(curve.Whole());
     if (!peak) return;
     const int point = ToInt(peak->Place);
-    const bool stimulusFits = curve.PointsBetween(FBegArgument, FEndArgument).Contains(point);
+    const bool stimulusFits = curve.PointsBetween(BegArgument(), EndArgument()).Contains(point);
     const double rounding = RoundingOf(peak->Value, 0);
     const bool responseFits = peak->Value >= std::min(FBegValue, FEndValue) - rounding &&
                               peak->Value <= std::max(FBegValue, FEndValue) + rounding;
@@ -86,24 +98,36 @@ bool TPeakLimit::Failed() const {
 
 // ---- State files
 
+static const QString BeginKey = QStringLiteral("PeakBegArgument"), EndKey = QStringLiteral("PeakEndArgument");
+
 template <class TLimit, class F>
 void TPeakLimit::ForEachSetting(TLimit& limit, F visit) {
-    const TRange& range = limit.FTrace.Range();
     visit(QStringLiteral("PeakLimType"), limit.FPeakLimType, TPeakLimType::Both, TBounds{0, 2});
     visit(QStringLiteral("PeakLimPolarity"), limit.FPeakLimPolarity, 1, TBounds{0, 1});
-    visit(QStringLiteral("PeakBegArgument"), limit.FBegArgument, range.GetMinFrequencyLimit(), AnyValue);
-    visit(QStringLiteral("PeakEndArgument"), limit.FEndArgument, range.GetMaxFrequencyLimit(), AnyValue);
     visit(QStringLiteral("PeakBegValue"), limit.FBegValue, -1000.0, AnyValue);
     visit(QStringLiteral("PeakEndValue"), limit.FEndValue, 1000.0, AnyValue);
 }
 
+template <class TLimit, class F>
+void TPeakLimit::ForEachStimulus(TLimit& limit, F visit) {
+    const TRange& range = limit.FTrace.Range();
+    visit(BeginKey, limit.FStimuli.Begin, range.GetMinFrequencyLimit(), AnyValue);
+    visit(EndKey, limit.FStimuli.End, range.GetMaxFrequencyLimit(), AnyValue);
+}
+
 void TPeakLimit::WriteToIni(TFastIni& ini, const QString& section) const {
-    ForEachSetting(*this, TSettingWriter{ini, section});
+    const TSettingWriter write{ini, section};
+    ForEachSetting(*this, write);
+    if (FStimulusUnit == FTrace.Axis().Unit) ForEachStimulus(*this, write);
 }
 
 void TPeakLimit::ReadFromIni(const TFastIni& ini, const QString& section) {
-    ForEachSetting(*this, TSettingReader{ini, section});
-    if (FBegArgument > FEndArgument) std::swap(FBegArgument, FEndArgument);
+    const TSettingReader read{ini, section};
+    ForEachSetting(*this, read);
+    ForEachStimulus(*this, read);
+    if (FStimuli.Begin > FStimuli.End) std::swap(FStimuli.Begin, FStimuli.End);
+    const bool isSet = ini.ValueExists(section, BeginKey) || ini.ValueExists(section, EndKey);
+    FStimulusUnit = isSet ? FTrace.Axis().Unit : TTraceAxis::TUnit::MHz;
     // The next sweep is the first to be tested by it.
     FFailList.clear();
     FTestStale = false;

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "traces/TraceCurve.h"
 #include "traces/TraceTypes.h"
 
 class TFastIni;
@@ -18,8 +19,8 @@ public:
 
     TPeakLimType PeakLimType() const noexcept { return FPeakLimType; }
     int PeakLimPolarity() const noexcept { return FPeakLimPolarity; }  // minimum 0, maximum 1
-    double BegArgument() const noexcept { return FBegArgument; }
-    double EndArgument() const noexcept { return FEndArgument; }
+    double BegArgument() const { return Stimuli().Begin; }
+    double EndArgument() const { return Stimuli().End; }
     double BegValue() const noexcept { return FBegValue; }
     double EndValue() const noexcept { return FEndValue; }
     void SetPeakLimType(TPeakLimType type);
@@ -38,16 +39,25 @@ public:
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
+    struct TWindow {
+        double Begin;
+        double End;
+        bool operator==(const TWindow&) const = default;
+    };
+    TWindow Stimuli() const;
+    void SetStimuli(TWindow stimuli);
     double LimitArgument(double value) const;
     template <class TLimit, class F>
     static void ForEachSetting(TLimit& limit, F visit);
+    template <class TLimit, class F>
+    static void ForEachStimulus(TLimit& limit, F visit);
     void Changed();
 
     TMeasurement& FTrace;
     TPeakLimType FPeakLimType = TPeakLimType::Both;
     int FPeakLimPolarity = 1;
-    double FBegArgument = 0;
-    double FEndArgument = 0;
+    TWindow FStimuli;
+    TTraceAxis::TUnit FStimulusUnit = TTraceAxis::TUnit::MHz;
     double FBegValue = -1000;
     double FEndValue = 1000;
     std::vector<int> FFailList;

@@ -572,4 +572,22 @@ TEST_F(Limits, ThePeakMustLieInItsWindows) {
     EXPECT_FALSE(peak.Failed());
 }
 
+TEST_F(Limits, TheWindowOfThePeakBelongsToTheUnitOfItsAxis) {
+    TPeakLimit& peak = Trace.PeakLimit();
+    Trace.SetPeakLimitTest(true);
+    peak.SetPeakLimType(TPeakLimType::Stimulus);
+    peak.SetBegArgument(200);
+    peak.SetEndArgument(300);
+    EXPECT_TRUE(peak.Failed());
+
+    Model.Range.SetSweepMode(TSweepMode::POW);
+    Write(RampValues);
+    const double start = Model.Range.Settings().MinPower, stop = Model.Range.Settings().MaxPower;
+    EXPECT_EQ(std::pair(peak.BegArgument(), peak.EndArgument()), std::pair(start, stop));
+    EXPECT_FALSE(peak.Failed());
+    peak.SetEndArgument(stop - 1);
+    EXPECT_EQ(peak.BegArgument(), start);
+    EXPECT_TRUE(peak.Failed());
+}
+
 }  // namespace

@@ -66,7 +66,7 @@ void AddAxisValues(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const auto trace = [&main]() -> TMeasurement& { return main.Channels.ActiveTrace(); };
     const auto add = [&]<class T>(const QString& key, bool stimulus, T& (TMeasurement::*test)(),
-                                  double (T::*get)() const noexcept, void (T::*set)(double)) {
+                                  double (T::*get)() const, void (T::*set)(double)) {
         const auto value = [=] { return ((trace().*test)().*get)(); };
         const auto store = [=](double x) { ((trace().*test)().*set)(x); };
         if (stimulus)
