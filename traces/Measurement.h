@@ -200,6 +200,7 @@ public:
     const TTraceCurve& Curve() const;
     // What numbers of either axis are: stimuli in SI units, responses in the trace's own.
     TQuantity StimulusQuantity() const noexcept;
+    TQuantity TimeQuantity() const noexcept;  // of the windows of transform and gate
     TQuantity ResponseQuantity() const;
     QString GetResponseUnit() const;
     QString GetStimulusUnit() const;

@@ -18,18 +18,21 @@
 
 using TUnit = TTraceAxis::TUnit;
 
+static TUnit TimeUnit(TMetricSystem system) noexcept {
+    switch (system) {
+        case TMetricSystem::Metres:
+            return TUnit::Metres;
+        case TMetricSystem::Feet:
+            return TUnit::Feet;
+        case TMetricSystem::Seconds:
+            break;
+    }
+    return TUnit::Nanoseconds;
+}
+
 TTraceAxis::TUnit TMeasurement::AxisUnit() const noexcept {
     if (FRange.Settings().SweepMode == TSweepMode::POW) return TUnit::Dbm;
-    if (FSettings.EnableTransform) {
-        switch (FSettings.MetricSystem) {
-            case TMetricSystem::Seconds:
-                return TUnit::Nanoseconds;
-            case TMetricSystem::Metres:
-                return TUnit::Metres;
-            case TMetricSystem::Feet:
-                return TUnit::Feet;
-        }
-    }
+    if (FSettings.EnableTransform) return TimeUnit(FSettings.MetricSystem);
     return FRange.IsZeroSpan() ? TUnit::Milliseconds : TUnit::MHz;
 }
 
@@ -114,8 +117,8 @@ TComplex TMeasurement::GetPointAtStimulus(double x) const {
 
 // ---- Units and texts
 
-TQuantity TMeasurement::StimulusQuantity() const noexcept {
-    switch (AxisUnit()) {
+static TQuantity QuantityOf(TUnit unit) noexcept {
+    switch (unit) {
         case TUnit::Dbm:
             return TQuantity::Dbm;
         case TUnit::Nanoseconds:
@@ -129,6 +132,14 @@ TQuantity TMeasurement::StimulusQuantity() const noexcept {
             break;
     }
     return TQuantity::Hertz;
+}
+
+TQuantity TMeasurement::StimulusQuantity() const noexcept {
+    return QuantityOf(AxisUnit());
+}
+
+TQuantity TMeasurement::TimeQuantity() const noexcept {
+    return QuantityOf(TimeUnit(FSettings.MetricSystem));
 }
 
 TQuantity TMeasurement::ResponseQuantity() const {

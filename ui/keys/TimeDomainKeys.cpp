@@ -32,18 +32,6 @@ const std::array<TTimeKey, 8>& TimeKeys() {
     return keys;
 }
 
-TQuantity TimeQuantity(const TMeasurement& trace) {
-    switch (trace.Settings().MetricSystem) {
-        case TMetricSystem::Metres:
-            return TQuantity::Metres;
-        case TMetricSystem::Feet:
-            return TQuantity::Feet;
-        case TMetricSystem::Seconds:
-            break;
-    }
-    return TQuantity::Seconds;
-}
-
 // Whether the points are start, 2 start, ... already.
 bool IsHarmonic(const TRange& range) {
     const TRangeSettings& settings = range.Settings();
@@ -69,7 +57,7 @@ void ShowTimeDomain(const TMainModule& main) {
     show.Text(u"btImpulseWidth"_s, TimeText(std::floor(trace.GetImpulseWidth() * 1e12 + 0.5) * 1e-12));
     for (const TTimeKey& key : TimeKeys())
         show.Text(key.Name,
-                  Units().FormatWithUnit(0, Units().Of(TimeQuantity(trace)), trace.TimeToSI((trace.*key.Get)())));
+                  Units().FormatWithUnit(0, Units().Of(trace.TimeQuantity()), trace.TimeToSI((trace.*key.Get)())));
     const TRange& range = trace.Range();
     show.Enable(u"btFreqLowPass"_s, range.Settings().SweepMode != TSweepMode::VVM && !IsHarmonic(range));
 }
@@ -83,9 +71,9 @@ void AddTimeDomainKeys(TMainModule& main) {
     AddTraceSwitch(main, u"btTimeDomainOn"_s, &TTraceSettings::EnableTransform, &TMeasurement::SetTransformOn,
                    u"btTime"_s);
     AddTraceSwitch(main, u"btGatingOn"_s, &TTraceSettings::EnableGating, &TMeasurement::SetGatingOn, u"btGating"_s);
-    keys.HandleUnit(u"TraceTime"_s, [=] { return TimeQuantity(trace()); });
+    keys.HandleUnit(u"TraceTime"_s, [=] { return trace().TimeQuantity(); });
     keys.HandleStep(u"btTimeIncrement"_s, [=](double& x, int rate) {
-        x = StepValue(x, rate, TimeQuantity(trace()) == TQuantity::Seconds ? 1e-11 : 1e-3);
+        x = StepValue(x, rate, trace().TimeQuantity() == TQuantity::Seconds ? 1e-11 : 1e-3);
     });
     for (const TTimeKey& key : TimeKeys())
         HandleValue(
