@@ -102,6 +102,10 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
     if (!frame) co_return false;
     const int port = Port();
     TRangeView& view = FProcedures.Channels.ActiveChannelView();
+    if (view.Range().Settings().FOMState)
+        throw TAbortError(
+            RemoteErrors::Execution.Number,
+            TranslateText(QStringLiteral("The port extension cannot be measured with a frequency offset")));
     TMarkerList& markers = FProcedures.Channels.ActiveMarkerList();
     if (FSettings.Method == TAutoExtMethod::ActiveMarker && !markers.GetActiveMarker()) markers.AddMarker();
 
