@@ -101,6 +101,7 @@ TStatusBar::TStatusBar(TMainModule& main, QWidget* parent)
     bOverload = AddPanel(QStringLiteral("Overload"), FLeft);
     bRFOff = AddPanel(QStringLiteral("RFOff"), FLeft);
     bPowerMeter = AddPanel(QStringLiteral("PowerMeter"), FLeft);
+    bDemoStandard = AddPanel(QStringLiteral("DemoStandard"), FLeft);
     bECalState = AddPanel(QStringLiteral("ECalState"), FLeft);
     bCalibration = AddPanel(QStringLiteral("Calibration"), FLeft);
     bEEPROM = AddPanel(QStringLiteral("EEPROM"), FLeft);
@@ -229,7 +230,7 @@ void TStatusBar::Arrange() {
         }
     }
     for (TStatusPanel* const panel : {bDataTime, bSerial, bTemperature, bSweepTime, bECalState, bPowerMeter, bRefOffset,
-                                      bUpdateOff, bTriggerMode}) {
+                                      bUpdateOff, bTriggerMode, bDemoStandard}) {
         if (room >= 0) break;
         if (std::exchange(panel->FShown, false)) room += panel->FWidest + gap;
     }

@@ -52,6 +52,7 @@ public:
     TStatusPanel* bOverload;
     TStatusPanel* bRFOff;
     TStatusPanel* bPowerMeter;
+    TStatusPanel* bDemoStandard;  // that none was measured
     TStatusPanel* bECalState;
     TStatusPanel* bEEPROM;
     // Up to the right edge.

@@ -6,6 +6,7 @@
 #include "foundation/Files.h"
 #include "model/CalKits.h"
 #include "tests/ui/Menus.h"
+#include "ui/StatusBar.h"
 
 using namespace Qt::StringLiterals;
 
@@ -27,6 +28,8 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
             program.Press(u"bbERSelectPorts/2->4 S22,S42"_s);
             program.Refresh();
             EXPECT_TRUE(program.Key(u"btSelectPort2"_s).Checked());
+            for (const QString& key : {u"btOpenSelectPort"_s, u"btF1SelectPort"_s, u"btAutoPortExtensionSelectPort"_s})
+                EXPECT_EQ(program.Key(key).SubCaption(), u"2 S22");
             EXPECT_TRUE(program.Keys.Bar(u"bbERCal"_s).IsTopmost());
         }
 
@@ -34,6 +37,7 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
             EXPECT_FALSE(program.Key(u"btRespF1Apply"_s).isEnabled());
             measure(key);
         }
+        EXPECT_FALSE(program.Window.BottomBar->bDemoStandard->Text().isEmpty());
         EXPECT_TRUE(program.Key(u"btRespOpen3"_s).Checked()) << "it serves every method";
         EXPECT_FALSE(program.Key(u"btRespERApply"_s).isEnabled());
         program.Press(u"btRespF1Apply"_s);
@@ -85,6 +89,18 @@ TEST(CalibrationKeys, TypedValuesReachTheKitAndThePortExtension) {
         {u"btExtFreq1"_s, u"1G"_s, [&] { return range().GetExtFreq1(); }, 1000, u"1 GHz"_s},
         {u"btAutoExtFrequency2"_s, u"800M"_s, [&] { return automatic.Settings().UserStop; }, 800, u"800 MHz"_s},
     });
+}
+
+TEST(CalibrationKeys, NoPortExtensionIsMeasuredWithAFrequencyOffset) {
+    QString told;
+    TMenus program;
+    SetErrorReporter([&](const QString& text) { told = text; });
+    program.Channels.ActiveRange().SetFOMState(true);
+    program.Press(u"btAutoExtensionOpen"_s);
+    EXPECT_TRUE(WaitUntil([&] { return !told.isEmpty(); }));
+    SetErrorReporter({});
+    EXPECT_TRUE(program.Channels.ActiveRange().Settings().FOMState);
+    EXPECT_FALSE(program.Program.Procedures.Running);
 }
 
 TEST(CalibrationKeys, KitKeysAreAboutTheRowOfTheList) {

@@ -49,9 +49,11 @@ void AddCalibrationKeys(TMainModule& main) {
         keys, u"btSystemZ0"_s, [&kits] { return kits.SystemZ0(); }, [&kits](double ohm) { kits.SetSystemZ0(ohm); });
 
     HandleMeasurement(main, u"btStandardClick"_s, [&main, &calibrator](TVxlSpeedButton* key) {
+        TellWhatDemoMeasures(main);
         return calibrator.Calibrate(main.Channels.ActiveViewIndex(), static_cast<TStdSlot>(key->Tag()));
     });
-    keys.HandleClick(u"btCalApplyClick"_s, [=, &calibrator](TVxlSpeedButton* key) {
+    keys.HandleClick(u"btCalApplyClick"_s, [=, &main, &calibrator](TVxlSpeedButton* key) {
+        TellWhatDemoMeasures(main);
         const auto [r, s] = calibrator.SelectedPortPath();
         calibr().ApplyCalibration(static_cast<TCalMethod>(key->Tag()), r, s);
     });
@@ -83,6 +85,10 @@ void AddCalibrationKeys(TMainModule& main) {
             show.Enable(guide.Cancel, any);
         }
         show.Choice(calibrator.PortSelectionGroup(), {u"bbSelectPort"_s});
+        // The bar marks only the key that has opened it last.
+        for (const QString& key :
+             {u"btOpenSelectPort"_s, u"btShortSelectPort"_s, u"btF1SelectPort"_s, u"btAutoPortExtensionSelectPort"_s})
+            show.Text(key, keys.Bar(u"bbSelectPort"_s).TopButton().SubCaption());
         for (const QString& bar : {u"bbThruSelectPorts"_s, u"bbERSelectPorts"_s})
             show.Choice(calibrator.PortSelection(), {bar});
     });

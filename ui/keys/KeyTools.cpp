@@ -13,11 +13,14 @@
 #include "display/TableFrame.h"
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
 #include "foundation/Units.h"
 #include "foundation/Waits.h"
+#include "instrument/Instrument.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
+#include "ui/StatusBar.h"
 
 namespace {
 
@@ -100,6 +103,13 @@ void HandleMeasurement(TMainModule& main, const QString& name,
             begun.start();
             StartTask(Report(measure(key)));
         });
+}
+
+void TellWhatDemoMeasures(TMainModule& main) {
+    if (!main.Instrument.Device.DemoMode()) return;
+    TStatusBar& bar = *main.MainFrm.BottomBar;
+    bar.ShowForAWhile(*bar.bDemoStandard, TranslateText(QStringLiteral("The demo measures its filter, not a standard")),
+                      std::chrono::seconds(10));
 }
 
 void TKeyWriter::Text(const QString& key, const QString& value) const {
