@@ -68,6 +68,10 @@ TIntro::TIntro(TMainModule& main, const QString& picture) : QWidget(&main.MainFr
 
     qApp->installEventFilter(this);
     FSweepDone = main.ScannerModule.Scanner.OnSweepComplete.Listen([this] { close(); });
+    // A first sweep that lasts is worth looking at before it ends.
+    FSweepBegun = main.ScannerModule.Scanner.OnStateChange.Listen([this, &scanner = main.ScannerModule.Scanner] {
+        if (scanner.State() == TScannerState::Meas) QTimer::singleShot(1s, this, &QWidget::close);
+    });
     QTimer::singleShot(7s, this, &QWidget::close);
 }
 

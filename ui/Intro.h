@@ -19,5 +19,5 @@ protected:
 private:
     TIntro(TMainModule& main, const QString& picture);
 
-    TListener FSweepDone;
+    TListener FSweepBegun, FSweepDone;
 };

@@ -29,4 +29,12 @@ TEST(Intro, GoesWhenThereIsSomethingToDo) {
         happens();
         EXPECT_TRUE(WaitUntil([&] { return !shown(); }, 3000)) << what;
     }
+    // Nor over a sweep that takes minutes.
+    program.Module.Scanner.SetTriggerMode(TTriggerMode::Hold);
+    program.Range.SetIFBW(10);
+    program.Range.SetPoints(10001);
+    TIntro::Show(program.Main);
+    ASSERT_TRUE(shown());
+    program.Module.Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    EXPECT_TRUE(WaitUntil([&] { return !shown(); }, 5000));
 }
