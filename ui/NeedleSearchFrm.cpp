@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QRandomGenerator>
+#include <QScreen>
 #include <QTime>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -108,7 +109,8 @@ TNeedleSearchFrm::TNeedleSearchFrm(TMainModule& main)
         FGrid->SetColWidths(i, column);
         width += column;
     }
-    FGrid->setMinimumWidth(width + FGrid->TextWidth(u"000"_s));
+    // On a small screen the table scrolls, not the form around it.
+    FGrid->setMinimumWidth(std::min(width + FGrid->TextWidth(u"000"_s), screen()->availableSize().width() / 2));
     FGrid->OnClick.Set([this] { ShowFinding(); });
     auto* const right = new QVBoxLayout;
     right->addWidget(FGrid);

@@ -9,7 +9,6 @@
 #include <QRadioButton>
 #include <QScreen>
 #include <QScrollArea>
-#include <QTimer>
 
 #include "controls/NumberBox.h"
 #include "foundation/Errors.h"
@@ -74,13 +73,13 @@ bool TServiceForm::ReadValues() const {
 
 void TServiceForm::showEvent(QShowEvent* event) {
     ShowValues();
+    // Only now the controls have their final size, and the form still has no place on the screen.
+    const QMargins margins = layout()->contentsMargins();
+    const QSize frame(margins.left() + margins.right(),
+                      layout()->totalMinimumSize().height() - FScroll->minimumSizeHint().height());
+    const QSize page = FPage->sizeHint().expandedTo(FPage->minimumSizeHint());
+    resize((page + frame).boundedTo(screen()->availableSize() * 0.9));
     QDialog::showEvent(event);
-    // Only now the controls have their final size.
-    QTimer::singleShot(0, this, [this] {
-        const QSize frame = size() - FScroll->maximumViewportSize();
-        const QSize page = FPage->sizeHint().expandedTo(FPage->minimumSizeHint());
-        resize((page + frame).boundedTo(screen()->availableSize() * 0.95));
-    });
 }
 
 // ---- Group
