@@ -136,8 +136,9 @@ void TMarkerPainter::NoteCurves() {
         };
         for (int i = 0, from = height(0); i < Pieces; ++i) {
             const int to = height(i + 1);
-            FCurves.emplace_back(FPlot.left() + i * FPlot.width() / Pieces, std::min(from, to),
-                                 FPlot.width() / Pieces + 1, std::abs(to - from) + 1);
+            const QRect piece(FPlot.left() + i * FPlot.width() / Pieces, std::min(from, to), FPlot.width() / Pieces + 1,
+                              std::abs(to - from) + 1);
+            if (piece.intersects(FPlot)) FCurves.push_back(piece);
             from = to;
         }
     }
