@@ -71,6 +71,7 @@ TSynt6207Form::TSynt6207Form(TMainModule& main)
       FSettings(FPlanner.Settings()) {
     auto* const pages = new QTabWidget;
     pages->setObjectName(u"PageControl1"_s);
+    pages->setUsesScrollButtons(false);  // there is room for all
     pages->addTab(CreateGeneralPage(), u"General"_s);
     for (const TRegisterPage& page : RegisterPages)
         pages->addTab(CreateRegisterPage(page), u"Register %1"_s.arg(page.Number));
