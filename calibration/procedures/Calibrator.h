@@ -146,5 +146,6 @@ private:
     int FPowerCalPort = 0;
     std::vector<int> FSilentPorts;  // that have not been compared, nor tried since
     TListener FOnSweepComplete;
+    bool FSensorReceives = true;                      // at the last point
     std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied
 };

@@ -60,6 +60,12 @@ QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port
     // Meanwhile the range may have gone, or begun anew.
     const bool present = std::ranges::find(FModule.Scanner.Items(), range) != FModule.Scanner.Items().end();
     if (!present || range->StepIndex != point || point >= range->PointCount()) co_return false;
+    // One that hears only noise takes long for each point, and all of them would be wrong.
+    FSensorReceives = *dbm > range->Points().Power[static_cast<size_t>(point)] - MostDeviation;
+    if (!FSensorReceives) {
+        FModule.Wait.Cancel(true);
+        co_return false;
+    }
     range->SetPointLevel(port, point, *dbm);
     range->FinishPoint(port, point);
     const bool last = point + 1 == range->PointCount();
@@ -83,11 +89,13 @@ void TCalibrator::CheckSource() const {
 }
 
 QCoro::Task<TSourceLevels> TCalibrator::MeasureLevels(TProcedureFrame& frame, TRange& range, QString title) {
+    FSensorReceives = true;
     const bool done = co_await frame.Measure(std::move(title), false);
     // Before the end of the frame, which closes the sensor.
     const TPowerMeter& meter = FProcedures.PowerMeter;
     Require(!range.PowerMeasurement() || meter.State() != TMeterState::Error, meter.Problem());
     CheckOutput();  // it may have been switched off meanwhile
+    RequireSensor(FSensorReceives, range);
     TSourceLevels levels;
     if (!done) co_return levels;
     const TFPoints& points = range.Points();

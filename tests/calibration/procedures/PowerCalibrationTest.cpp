@@ -210,10 +210,7 @@ TEST(PowerCalibration, LeavesEverythingAsItWasWhenItFails) {
             c.During();
         }
         EXPECT_EQ(bench.Run(std::move(procedure)), c.Outcome);
-        const bool ended = bench.Sensor->Readings() < before + 51;
-        if (c.During) {
-            EXPECT_EQ(ended, c.Outcome != "done") << "at once";
-        }
+        EXPECT_EQ(bench.Sensor->Readings() < before + 51, c.Outcome != "done") << "it ends at once";
         EXPECT_FALSE(scanner.Borrowed());
         EXPECT_EQ(bench.Procedures.PowerMeter.State(), TMeterState::NotReady);
         EXPECT_EQ(switches.UserPowerCorrectionDisabled, disabled && c.Outcome != "done");
