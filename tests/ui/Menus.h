@@ -17,6 +17,7 @@ struct TMenus : TRunningProgram {
     explicit TMenus(int modelIndex = TwoPortModel, TServiceBuild serviceMenu = TServiceBuild::None)
         : TRunningProgram(modelIndex, serviceMenu) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
+        QTest::keyClick(&Window, Qt::Key_Escape);  // ends what was typed last in another test
         Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
         Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
         Main.KeyRefresh.AddViewSection(LastStep, [this] { ++Refreshed; });
