@@ -132,9 +132,9 @@ void TMeasurement::SetTransformMode(TResponseType type) {
 }
 
 void TMeasurement::SetReflectionType(TReflectionType type) {
-    if (!Choose(FSettings.ReflectionType, type, TReflectionType::OneWay)) return;
-    FitTimeWindows();
-    TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+    // The windows stay as they are until somebody changes them or the sweep.
+    if (Choose(FSettings.ReflectionType, type, TReflectionType::OneWay))
+        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingType(TGatingType type) {

@@ -108,11 +108,9 @@ TEST(TraceSettings, TimeWindowsFollowTheGrid) {
     constexpr double limit = 2e-7;
     EXPECT_DOUBLE_EQ(trace.GetMaxTransformTime(), limit);
     trace.SetTransformStop(limit);
-    trace.SetGatingStop(limit);
     trace.SetReflectionType(TReflectionType::OneWay);
     EXPECT_DOUBLE_EQ(trace.GetMinTransformTime(), -limit / 2);
-    EXPECT_DOUBLE_EQ(trace.Settings().TransformStop, limit / 2);
-    EXPECT_DOUBLE_EQ(trace.Settings().GatingStop, limit / 2);
+    EXPECT_DOUBLE_EQ(trace.Settings().TransformStop, limit) << "Clients find their window again";
     trace.SetReflectionType(TReflectionType::RoundTrip);
 
     const auto expect = [&](double transformStart, double transformStop, double gateStart, double gateStop) {
