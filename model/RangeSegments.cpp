@@ -211,10 +211,10 @@ void TRange::ResetSegments() {
 void TRange::SaveSegmentFile(const QString& name) const {
     TFastIni ini;
     ini.FileName = SegmentFileName(name);
-    IniWriteBoolIfNotDefault(ini, FileSection, ListPowerKey, FSettings.SegmentListPower, false);
-    IniWriteBoolIfNotDefault(ini, FileSection, ListIFBWKey, FSettings.SegmentListIFBW, false);
-    IniWriteBoolIfNotDefault(ini, FileSection, ListDelayKey, FSettings.SegmentListDelay, false);
-    IniWriteBoolIfNotDefault(ini, FileSection, CenterKey, FSettings.SegmentCenterPriority, false);
+    ini.WriteBool(FileSection, ListPowerKey, FSettings.SegmentListPower);
+    ini.WriteBool(FileSection, ListIFBWKey, FSettings.SegmentListIFBW);
+    ini.WriteBool(FileSection, ListDelayKey, FSettings.SegmentListDelay);
+    ini.WriteBool(FileSection, CenterKey, FSettings.SegmentCenterPriority);
     WriteSegments(ini, FileSection, FSettings.Segments, Instrument());
     ini.UpdateFile();
 }

@@ -115,14 +115,16 @@ TEST(RangeSegments, TableComesBackFromItsFile) {
     EXPECT_TRUE(other.Range->Settings().SegmentListDelay);
     EXPECT_EQ(other.Changes, 1);
 
-    // The table of a new channel needs no file.
+    // That of a new channel, too.
     range.ResetSegments();
     range.SetSegmentListDelay(false);
     range.SaveSegmentFile(name);
-    EXPECT_FALSE(QFile::exists(name + QStringLiteral(".seg")));
-    EXPECT_FALSE(other.Range->LoadSegmentFile(name));
-    EXPECT_EQ(other.Range->GetSegmentCount(), 3);
-    EXPECT_EQ(other.Changes, 1);
+    EXPECT_TRUE(other.Range->LoadSegmentFile(name));
+    EXPECT_EQ(other.Range->GetSegmentCount(), 1);
+    EXPECT_FALSE(other.Range->Settings().SegmentListDelay);
+
+    EXPECT_FALSE(other.Range->LoadSegmentFile(QStringLiteral("none")));
+    EXPECT_EQ(other.Changes, 2);
 }
 
 // What people and other programs may have written.
