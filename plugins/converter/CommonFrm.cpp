@@ -58,7 +58,8 @@ const QString Instructions =
     " when port impedances differ.\n"
     " 4. Define the used model of REF device (Formula, Table, Constant Loss).\n"
     " 5. Select the REF device model.\n"
-    " 6. Click the Deembed REF button."_s;
+    " 6. Click the Deembed REF button.\n"
+    " Four-port analyzers keep the REF network, but do not use it."_s;
 
 // Every coefficient counts times the factor beside its box, so there are no minus signs here.
 QString FormulaText(const QString& unit) {
@@ -177,6 +178,8 @@ TCommonFrm::TCommonFrm(const TVariant& variant, const THost* host, const QDBusCo
 
     btApply->setEnabled(host);
     btRemove->setEnabled(host);
+    // The columns take the room that there is once the page of the table is in view.
+    connect(PageControl1, &QTabWidget::currentChanged, FTable, &TTableEdit::Refresh, Qt::QueuedConnection);
     RestoreOwnModel();
 }
 
