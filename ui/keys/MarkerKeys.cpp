@@ -14,7 +14,7 @@ namespace {
 
 // The bars that choose a marker for a setting of the marker list.
 struct TMarkerChoice {
-    QString Name;  // "bb" + name is the bar
+    QString Bar;
     QString Handler;
     int (TMarkerList::*Get)() const;
     void (TMarkerList::*Set)(int number);
@@ -167,7 +167,7 @@ void AddPropertyKeys(TMainModule& main) {
 void ShowMarkerMath(const TMainModule& main) {
     const TKeyWriter show(main.MainFrm.Keys);
     const TMarkerList& markers = main.Channels.ActiveMarkerList();
-    for (const TMarkerChoice& choice : MarkerChoices()) show.Choice((markers.*choice.Get)(), {choice.Name});
+    for (const TMarkerChoice& choice : MarkerChoices()) show.Choice((markers.*choice.Get)(), {choice.Bar});
 
     for (const QString& key : {u"btStatistics"_s, u"btStatisticsON"_s}) show.OnOff(key, markers.Statistics());
     show.OnOff(u"btStatRangeON"_s, markers.StatRange());
