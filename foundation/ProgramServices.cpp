@@ -14,6 +14,9 @@
 
 namespace {
 
+// Tells a program whose place it takes, and where it finds the lock of the restart: "PROCESS DESCRIPTOR".
+constexpr auto OriginVariable = "PELDO_RESTART";
+
 QByteArray RestartLockName() {
     return "Restart-" + DataFolder().toUtf8();
 }
@@ -38,15 +41,34 @@ bool RestartProgram() {
     arguments.push_back(nullptr);
     const QByteArray program = QFile::encodeName(QCoreApplication::applicationFilePath());
     OnRestart();
+    // Both hold the lock, so that it is taken without a gap until the new program has it alone.
+    qputenv(OriginVariable, QByteArray::number(getpid()) + ' ' + QByteArray::number(lock.Descriptor()));
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, lock.Descriptor(), lock.Descriptor());
     pid_t process = 0;
-    if (posix_spawn(&process, program.constData(), nullptr, nullptr, arguments.data(), environ) != 0) return false;
+    const int error = posix_spawn(&process, program.constData(), &files, nullptr, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    qunsetenv(OriginVariable);
+    if (error != 0) return false;
     // Never given back: the lock ends with the process, after everything else in it.
     static const TInstanceLock* const kept = new TInstanceLock(std::move(lock));
     return kept != nullptr;
 }
 
-void WaitForRestart() {
+bool IsRestarting() {
+    return !qEnvironmentVariableIsSet(OriginVariable) && !TInstanceLock(RestartLockName());
+}
+
+TInstanceLock WaitForRestart() {
+    const QList<QByteArray> origin = qgetenv(OriginVariable).split(' ');
+    qunsetenv(OriginVariable);
+    if (origin.size() == 2) {
+        while (getppid() == origin[0].toInt()) usleep(10'000);
+        return TInstanceLock(TDescriptor(origin[1].toInt()));
+    }
     TInstanceLock::WaitUntilFree(RestartLockName());
+    return {};
 }
 
 QString FixtureSimFileName(const QString& name) {

@@ -4,6 +4,8 @@
 
 #include "foundation/Event.h"
 
+class TInstanceLock;
+
 // What concerns the program as a whole.
 
 // "a.b.c.d"
@@ -16,8 +18,11 @@ bool RestartProgram();
 // Just before that. The new program gets the environment of this one.
 extern const TEvent<> OnRestart;
 
-// First of all at the start: waits for the end of a program that restarts itself.
-void WaitForRestart();
+// Whether another program is about to take the place of one that restarts itself.
+bool IsRestarting();
+// First of all at the start: waits for the end of a program that restarts itself. The one that takes its place keeps
+// the result until it can be reached.
+TInstanceLock WaitForRestart();
 
 // The path of a file for fixture simulation: a bare name lies in the folder "FixtureSim", ".s2p" is added when there is
 // no extension.

@@ -13,6 +13,7 @@
 #include "controls/ApplicationLook.h"
 #include "controls/LangModule.h"
 #include "controls/MessageBoxes.h"
+#include "foundation/InstanceLock.h"
 #include "foundation/ProgramServices.h"
 #include "foundation/Settings.h"
 #include "foundation/StartOptions.h"
@@ -76,7 +77,9 @@ int main(int argc, char** argv) {
     if (chosen && QApplication::platformName() == u"offscreen") arguments += QStringLiteral("InvisibleMode");
     ParseStartOptions(arguments);
     if (StartOptions().Register || StartOptions().Unregister) return Register(StartOptions().Register);
-    WaitForRestart();
+    // The bus keeps the calls of clients until the program that restarts itself is back.
+    if (StartOptions().Automation && IsRestarting()) return 0;
+    TInstanceLock restart = WaitForRestart();
     // One that comes before the event loop ends that at once.
     OnQuitSignal([] { QCoreApplication::exit(); });
 
@@ -98,6 +101,7 @@ int main(int argc, char** argv) {
         StartOptions().Automation);
     // Another program may have been started at the same moment for the same clients: one is enough.
     if (!automation.Appear()) return 0;
+    restart.Release();
     TMainModule main(langModule, program);
 
     main.MainFrm.Start();

@@ -4,12 +4,16 @@
 import os
 import pathlib
 import signal
+import socket
 import subprocess
 import sys
 import tempfile
 import time
 
 import dbus
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "examples"))
+from RunExamples import free_port  # noqa: E402
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[2] / "examples"))
 from automation import Dispatch  # noqa: E402
@@ -105,6 +109,29 @@ def next_program_takes_the_names(program, bus):
             process.kill()
 
 
+def no_other_takes_the_place_of_a_program_that_restarts(program, bus):
+    port = free_port()
+    subprocess.run([program, "/REGSERVER"], stdout=subprocess.DEVNULL, check=True)
+    first = subprocess.Popen([program, "InvisibleMode", f"EnableSocket:{port}"], stdout=subprocess.DEVNULL)
+    try:
+        wait_until(lambda: programs(bus))
+        app = Dispatch(NAMES[0], bus=bus)
+        wait_until(lambda: app.Ready)
+        with socket.create_connection(("localhost", port)) as client:
+            client.sendall(b"SYST:DEMO:STAT OFF\n")
+            wait_until(lambda: not programs(bus))
+
+        # This call would start another program.
+        app = Dispatch(NAMES[0], bus=bus)
+        assert first.wait(timeout=30) == 0
+        assert app.SCPI.SENSe(1).SWEep.POINts == 201
+        assert len(programs(bus)) == 1, programs(bus)
+    finally:
+        for name in programs(bus):
+            os.kill(int(name.rpartition("instance")[2]), signal.SIGKILL)
+        first.kill()
+
+
 def main():
     with tempfile.TemporaryDirectory() as data:
         os.environ |= {"XDG_DATA_HOME": data, "PELDO_DATA": data + "/PELDO", "QT_QPA_PLATFORM": "offscreen"}
@@ -113,7 +140,11 @@ def main():
         )
         try:
             os.environ["DBUS_SESSION_BUS_ADDRESS"] = daemon.stdout.readline().strip()
-            for test in starts_for_clients_and_ends_with_them, next_program_takes_the_names:
+            for test in (
+                starts_for_clients_and_ends_with_them,
+                next_program_takes_the_names,
+                no_other_takes_the_place_of_a_program_that_restarts,
+            ):
                 test(sys.argv[1], dbus.SessionBus())
         finally:
             daemon.kill()
