@@ -214,6 +214,7 @@ QCoro::Task<bool> TPowerMeter::Open() {
     const auto session = std::make_shared<TSession>(FLibraries);
     FSession = session;
     FSensorName.clear();
+    FProblem.clear();
     SetState(FState, u"Waiting");
     const auto open = [settings = FSettings](TSession& on) {
         // The session before may not have come to closing its sensor, which can't be opened twice.
@@ -229,7 +230,6 @@ QCoro::Task<bool> TPowerMeter::Open() {
     session->Opened.Fire();
     if (session->IsOpen) {
         FSensorName = session->SensorName;
-        FProblem.clear();
         SetState(TMeterState::Ready, u"Ready");
     } else {
         Release();

@@ -120,8 +120,8 @@ QCoro::Task<bool> TCalibrator::ZeroPowerSensor() {
     TPowerMeter& meter = FProcedures.PowerMeter;
     const bool zeroed = co_await FModule.Wait.WaitFor(meter.Zero(), TranslateText(QStringLiteral("Zeroing")), 10s);
     if (zeroed) co_return true;
-    Require(meter.IsOpening() || meter.State() == TMeterState::Zeroing, meter.Problem());
     meter.Abort();
+    Require(meter.Problem().isEmpty(), meter.Problem());
     co_return false;
 }
 

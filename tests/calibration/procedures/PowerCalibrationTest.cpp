@@ -236,10 +236,15 @@ TEST(PowerCalibration, SensorIsZeroedWithoutASignal) {
         EXPECT_TRUE(WaitUntil([&] { return bench.Analyzer.Source().Power > -20; })) << "the source is back";
 
         DelayScale = 1;
-        QCoro::Task<bool> zeroing = calibrator.ZeroPowerSensor();
-        ASSERT_TRUE(WaitUntil([&] { return bench.Procedures.PowerMeter.IsOpening(); }));
-        EXPECT_EQ(bench.Run(calibrator.ZeroPowerSensor()), "cancelled") << "a second press ends it";
-        EXPECT_EQ(bench.Run(std::move(zeroing)), "cancelled");
+        const std::function<void()> ends[] = {
+            [&] { EXPECT_EQ(bench.Run(calibrator.ZeroPowerSensor()), "cancelled") << "a second press"; },
+            [&] { bench.Model.Module.Switches.UserPowerCorrectionDisabled.Set(true); }};
+        for (const auto& end : ends) {
+            QCoro::Task<bool> zeroing = calibrator.ZeroPowerSensor();
+            ASSERT_TRUE(WaitUntil([&] { return bench.Procedures.PowerMeter.IsOpening(); }));
+            end();
+            EXPECT_EQ(bench.Run(std::move(zeroing)), "cancelled");
+        }
         DelayScale = 0.01;
         EXPECT_EQ(bench.Procedures.PowerMeter.State(), TMeterState::NotReady);
     }
