@@ -11,6 +11,10 @@
 using namespace Qt::StringLiterals;
 
 TTestBus::TTestBus() {
+    // It starts no program that this user has registered.
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(u"XDG_DATA_HOME"_s, u"/nonexistent"_s);
+    FDaemon.setProcessEnvironment(environment);
     FDaemon.start(u"dbus-daemon"_s, {u"--session"_s, u"--nofork"_s, u"--print-address"_s});
     if (!FDaemon.waitForReadyRead()) throw std::runtime_error("No message bus");
     FAddress = QString::fromLatin1(FDaemon.readLine().trimmed());
