@@ -6,6 +6,8 @@
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QHeaderView>
+#include <QLineEdit>
+#include <QRegularExpressionValidator>
 #include <QTreeView>
 
 #include "controls/MessageBoxes.h"
@@ -40,6 +42,9 @@ QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool s
         list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
         list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     }
+    // Of a name with quotation marks, such as that of a 2" pipe, the dialog would take a part.
+    if (auto* const edit = dialog.findChild<QLineEdit*>(); edit && save)
+        edit->setValidator(new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[^\"]*")), edit));
     dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
     dialog.setDefaultSuffix(TFileKinds::GetKindExtension(kind).mid(1));

@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QFileDialog>
+#include <QLineEdit>
 #include <QMessageBox>
+#include <QTest>
 #include <QTimer>
 #include <functional>
 
@@ -65,6 +67,22 @@ TEST(FileKeys, SaveWhatTheOptionsSay) {
     EXPECT_TRUE(network.contains(u"# HZ S DB R 50"_s));
     EXPECT_EQ(network.last().simplified().split(u' ').size(), 9);
     EXPECT_EQ(program.Errors, QStringList());
+}
+
+TEST(FileKeys, SaveUnderTheNameThatStandsThere) {
+    TFileKeys program;
+    QString name;
+    QTimer::singleShot(0, &program.Window, [&] {
+        auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        auto* const edit = dialog->findChild<QLineEdit*>();
+        QTest::keyClicks(edit, u"2\" pipe"_s);
+        name = edit->text();
+        static_cast<QDialog*>(dialog)->accept();
+    });
+    program.Press(u"btSaveCSV"_s);
+    EXPECT_FALSE(name.isEmpty());
+    EXPECT_TRUE(QFile::exists(DataFolder(u"CSV") + name + u".csv"_s)) << name.toStdString();
 }
 
 TEST(FileKeys, SaveNothingThatIsNotThere) {
