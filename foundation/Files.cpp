@@ -1,11 +1,10 @@
 #include "foundation/Files.h"
 
 #include <fcntl.h>
-#include <signal.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -16,7 +15,6 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -176,14 +174,19 @@ static void RemoveUnfinished(const QString& folder) {
     static std::mutex guard;
     static std::set<QString> done;
     if (const std::lock_guard lock(guard); !done.insert(folder).second) return;
-    // Younger ones may be in the hands of another computer.
-    const QDateTime old = QDateTime::currentDateTime().addSecs(-3600);
-    const QFileInfoList files = QDir(folder).entryInfoList({QStringLiteral(".save-*")}, QDir::Files | QDir::Hidden);
-    for (const QFileInfo& file : files) {
-        int process = 0;
-        if (std::sscanf(file.fileName().toLatin1().constData(), ".save-%d-", &process) != 1 || process <= 0) continue;
-        if (kill(process, 0) != 0 && errno == ESRCH && file.lastModified() < old) QFile::remove(file.filePath());
+    for (const QString& name : QDir(folder).entryList({QStringLiteral(".save-*")}, QDir::Files | QDir::Hidden)) {
+        const QByteArray path = QFile::encodeName(folder + name);
+        // Its writer holds the lock, also on another computer.
+        const TDescriptor file(open(path.constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
+        if (file && flock(file.Value(), LOCK_EX | LOCK_NB) == 0) unlink(path.constData());
     }
+}
+
+// Whether `file` is locked and still there: somebody who tidies up may have taken it for one that was left.
+static bool Hold(const TDescriptor& file) {
+    struct stat status {};
+    flock(file.Value(), LOCK_EX);
+    return fstat(file.Value(), &status) != 0 || status.st_nlink > 0;
 }
 
 void WriteWholeFile(const QString& path, QByteArrayView content) {
@@ -207,8 +210,9 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     do {
         beside = folder + ".save-" + QByteArray::number(getpid()) + '-' + QByteArray::number(++number);
         file = TDescriptor(open(beside.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    } while (!file && errno == EEXIST);
+    } while (file ? !Hold(file) : errno == EEXIST);
     if (!file) throw Failure(CannotCreate, path, errno);
+    const TDescriptor lock(fcntl(file.Value(), F_DUPFD_CLOEXEC, 0));  // holds it until it has its name
     const auto fail = [&](int code) {
         unlink(beside.constData());
         throw Failure(CannotCreate, path, code);

@@ -1,6 +1,7 @@
 #include "foundation/Files.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <QDir>
@@ -77,15 +78,14 @@ TEST_F(Files, SavingKeepsLinksAndRights) {
 
 TEST_F(Files, SavingClearsAwayWhatAKilledProgramLeft) {
     const QString left = Path(".save-2147483647-1");
-    const QString ours = Path(".save-") + QStringLiteral("%1-999").arg(QCoreApplication::applicationPid());
-    for (const QString& name : {left, ours}) {
-        QFile file(name);
-        ASSERT_TRUE(file.open(QFile::WriteOnly));
-        ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
-    }
+    const QString written = Path(".save-2147483647-2");
+    QFile(left).open(QFile::WriteOnly);
+    QFile file(written);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    ASSERT_EQ(flock(file.handle(), LOCK_EX), 0);
     WriteWholeFile(Path("new"), "x");
     EXPECT_FALSE(QFile::exists(left));
-    EXPECT_TRUE(QFile::exists(ours)) << "its program runs";
+    EXPECT_TRUE(QFile::exists(written)) << "its program runs";
 }
 
 TEST(Text, IsDecodedByMarkByContentOrAsCodePage) {
