@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/TextConversions.h"
 
@@ -248,7 +249,9 @@ void TFastIni::Clear() {
 void TFastIni::UpdateFile() const {
     if (FileName.isEmpty()) return;
     if (FSections.Count() == 0) {
-        if (FKind == TIniKind::Program) QFile::remove(FileName);
+        QFile file(FileName);
+        if (FKind == TIniKind::Program && !file.remove() && file.exists())
+            throw TFileError(QStringLiteral("Cannot delete file \"%1\". %2").arg(FileName, file.errorString()));
         return;
     }
     QByteArray text;

@@ -160,20 +160,18 @@ void TCalKitsModule::LoadUserKits() {
     }
 }
 
-void TCalKitsModule::SaveKits() {
+std::vector<std::unique_ptr<const TFastIni>> TCalKitsModule::TakeChangedKits() {
+    std::vector<std::unique_ptr<const TFastIni>> files;
     for (int slot = 0; slot < KitCount; ++slot) {
         TCalKit& kit = *Kits.Kit(slot);
-        if (!kit.Unsaved) continue;
-        // One that cannot be written must not cost the others.
-        GuardedEvent([&] {
-            const QString path = UserKitPath(slot);
-            if (!kit.IsUnmodified())
-                WriteKitFile(path, kit);
-            else if (!QFile::remove(path) && QFileInfo::exists(path))
-                throw TFileError(TranslateText(u"Cannot delete the file"_s) + u' ' + path);
-            kit.Unsaved = false;
-        });
+        if (!std::exchange(kit.Unsaved, false)) continue;
+        // One that is as it was built in has no file.
+        auto file = std::make_unique<TFastIni>();
+        file->FileName = UserKitPath(slot);
+        if (!kit.IsUnmodified()) WriteKit(*file, kit);
+        files.push_back(std::move(file));
     }
+    return files;
 }
 
 void TCalKitsModule::SaveSettings(TFastIni& ini) const {

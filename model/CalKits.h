@@ -78,7 +78,8 @@ public:
 
     // What the user has made of the kits, from one run of the program to the next: a file for each that is changed.
     void LoadUserKits();
-    void SaveKits();
+    // Those that have changed since they were taken last. Whoever takes them puts them on the disk.
+    std::vector<std::unique_ptr<const TFastIni>> TakeChangedKits();
 
     // The keys of state files.
     void SaveSettings(TFastIni& ini) const;

@@ -146,16 +146,16 @@ void TCables::LoadListFile(const QString& name) {
     Changed();
 }
 
-void TCables::SaveCables() const {
-    if (!FChanged) return;
-    TFastIni ini(CableFile());
-    ini.Clear();
-    IniWriteIntegerIfNotDefault(ini, ListSection, CountKey, static_cast<int>(FList.size()), BuiltInCount());
+std::unique_ptr<const TFastIni> TCables::TakeChangedList() {
+    if (!std::exchange(FChanged, false)) return nullptr;
+    auto ini = std::make_unique<TFastIni>();
+    ini->FileName = CableFile();
+    IniWriteIntegerIfNotDefault(*ini, ListSection, CountKey, static_cast<int>(FList.size()), BuiltInCount());
     for (size_t i = 0; i < FList.size(); ++i) {
         const QString section = CableSection(i);
-        ForEachKey(FList[i], i, TSettingWriter{ini, section});
+        ForEachKey(FList[i], i, TSettingWriter{*ini, section});
     }
-    ini.UpdateFile();
+    return ini;
 }
 
 void UseCable(TRangeView& view, const TCableStd& cable) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -35,7 +36,10 @@ public:
     // could not be written, or the file is no list of cables, and the present one stays.
     void SaveListFile(const QString& name) const;
     void LoadListFile(const QString& name);
-    void SaveCables() const;  // throws TFileError
+
+    // The list for the next run of the program, when it has changed since it was taken last; else null. Whoever takes it
+    // puts it on the disk.
+    std::unique_ptr<const TFastIni> TakeChangedList();
 
 private:
     void Changed();

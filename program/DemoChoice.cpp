@@ -22,7 +22,10 @@ QCoro::Task<std::optional<int>> AttachedModel(TWantedAnalyzer wanted) {
 
 TDemoChoice::TDemoChoice(TProgram& program)
     : FProgram(program),
-      FAutomatic(program.Settings.IsNew() || program.Settings.ReadBool(Section, AutomaticKey, false)) {}
+      FAutomatic(program.Settings.IsNew() || program.Settings.ReadBool(Section, AutomaticKey, false)) {
+    // The program chose it the last time, not a person.
+    if (FAutomatic && !program.Settings.IsNew()) program.Instrument.Device.SetDemoMode(false);
+}
 
 QCoro::Task<bool> TDemoChoice::Decide() {
     const TDevice& device = FProgram.Instrument.Device;
@@ -51,12 +54,9 @@ QCoro::Task<> TDemoChoice::DeviceArrived() {
     FProgram.ProgramRun.OnNewHardware();
 }
 
-void TDemoChoice::SaveSettings(TFastIni& settings) {
-    TDevice& device = FProgram.Instrument.Device;
-    // The user has switched it off meanwhile.
-    if (FChosen && !device.DemoMode()) FAutomatic = false;
-    if (FAutomatic) device.SetDemoMode(false);
+void TDemoChoice::SaveSettings(TFastIni& settings) const {
+    const bool switchedOff = FChosen && !FProgram.Instrument.Device.DemoMode();
     settings.EraseSection(Section);
     // Always: an empty file is not written, and the next start would be a first one again.
-    settings.WriteBool(Section, AutomaticKey, FAutomatic);
+    settings.WriteBool(Section, AutomaticKey, FAutomatic && !switchedOff);
 }

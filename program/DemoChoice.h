@@ -17,8 +17,7 @@ public:
 
     // Before the first connection. True when the program itself has chosen the emulated analyzer.
     QCoro::Task<bool> Decide();
-    // Before the device saves its settings.
-    void SaveSettings(TFastIni& settings);
+    void SaveSettings(TFastIni& settings) const;
 
 private:
     QCoro::Task<> DeviceArrived();

@@ -62,6 +62,7 @@ void TProgramRun::Start() {
             FProgram.StateFiles.ReadState(LastState());
     });
     FStateLoaded = true;
+    ListenToChanges();
     StartTask(Connect());
 }
 
@@ -121,25 +122,73 @@ void TProgramRun::FinalizeProgram() {
     if (connected) std::this_thread::sleep_for(100ms);
     FNewHardware.End();
 
-    GuardedEvent([&] {
-        if (device.ModelChanged())
-            QFile::remove(LastState());
-        else if (device.AutoSave() && FStateLoaded)
-            FProgram.StateFiles.WriteState(LastState());
-    });
-    GuardedEvent([this] { FProgram.Cables.SaveCables(); });
-    GuardedEvent([this] { FProgram.CalKitsModule.SaveKits(); });
-    GuardedEvent([&] {
-        TSettings& settings = FProgram.Settings;
-        FProgram.FileKinds.SaveSettings(settings);
-        if (FServerLoaded) FProgram.RemoteServer->SaveSettings(settings);
-        FProgram.ViewProperties.SaveSettings(settings);
-        FDemo.SaveSettings(settings);
-        FProgram.Procedures.PowerMeter.SaveSettings(settings);
-        device.SaveSettings(settings);
-        settings.UpdateFile();
-    });
+    GuardedEvent([this] { PutFiles(); });
+    for (const auto& [path, text] : FKeptFiles->Write()) ReportError(text);
     GuardedEvent([&] { scanner.CloseLink(); });
+}
+
+// ---- What is kept for the next run
+
+void TProgramRun::ListenToChanges() {
+    const auto saveSoon = [this] {
+        if (!std::exchange(FSaving, true)) StartTask(SaveSoon());
+    };
+    const auto listen = [&](const TEvent<>& event) { FChanges += event.Listen(saveSoon); };
+    listen(FProgram.CalKitsModule.OnChange);
+    listen(FProgram.Cables.OnChange);
+    listen(FProgram.Instrument.Device.OnChange);
+    listen(FProgram.ViewProperties.OnChange);
+    listen(FProgram.ScannerModule.Scanner.OnChange);
+    listen(FProgram.StateFiles.OnChange);
+    listen(FProgram.Channels.OnLayoutChange);
+    listen(FProgram.Channels.OnActiveChange);
+    for (int i = 0; i < MaxChannelCount; ++i) {
+        TRangeView& view = *FProgram.Channels.ChannelView(i);
+        listen(view.OnChange);
+        listen(view.OnCalibrationChange);
+        listen(view.Range().OnChange);
+    }
+}
+
+QCoro::Task<> TProgramRun::SaveSoon() {
+    // Changes come in series, and a procedure that measures puts back what it has set.
+    do {
+        const TWaitEnd end = co_await Delay(5s);
+        if (end == TWaitEnd::ShutDown) co_return;
+    } while (FProgram.ScannerModule.Scanner.Borrowed());
+    FSaving = false;
+    PutFiles();
+    const auto write = [files = FKeptFiles] { return files->Write(); };
+    const std::vector<TKeptFiles::TFailure> failures = co_await RunInThread(write);
+    // Where nothing at all can be saved, that is no news for somebody who has only started the program.
+    for (const auto& [path, text] : failures)
+        if (path != SettingsFile() && FTold.insert(path).second) ReportError(text);
+}
+
+void TProgramRun::PutFiles() {
+    for (auto& kit : FProgram.CalKitsModule.TakeChangedKits()) FKeptFiles->Put(std::move(kit));
+    if (auto cables = FProgram.Cables.TakeChangedList()) FKeptFiles->Put(std::move(cables));
+
+    // Sections that nobody here knows stay as they were read.
+    const TDevice& device = FProgram.Instrument.Device;
+    auto settings = std::make_unique<TFastIni>();
+    settings->FileName = FProgram.Settings.FileName;
+    for (const QString& section : FProgram.Settings.ReadSections())
+        for (const QString& line : FProgram.Settings.ReadSectionValues(section))
+            settings->WriteRawString(section, line);
+    FProgram.FileKinds.SaveSettings(*settings);
+    if (FServerLoaded) FProgram.RemoteServer->SaveSettings(*settings);
+    FProgram.ViewProperties.SaveSettings(*settings);
+    FDemo.SaveSettings(*settings);
+    FProgram.Procedures.PowerMeter.SaveSettings(*settings);
+    device.SaveSettings(*settings);
+    FKeptFiles->Put(std::move(settings));
+
+    if (!device.ModelChanged() && !(device.AutoSave() && FStateLoaded)) return;
+    auto state = FProgram.StateFiles.PresentState(LastState());
+    // That of another analyzer would only be in the way.
+    if (device.ModelChanged()) state->Clear();
+    FKeptFiles->Put(std::move(state));
 }
 
 // ---- New start

@@ -2,9 +2,11 @@
 
 #include <QCoroTask>
 #include <functional>
+#include <set>
 
 #include "foundation/Event.h"
 #include "program/DemoChoice.h"
+#include "program/KeptFiles.h"
 
 struct TProgram;
 
@@ -26,7 +28,7 @@ public:
     // Ends the event loop, and with it every dialog that is open. From anywhere: window, keys, signals, remote clients.
     void ExitProgram();
 
-    // Ends all waits, saves the settings and the state, and closes the link. Each step has its own guard. Once in a
+    // Ends all waits, saves what is kept for the next run, and closes the link. Each step has its own guard. Once in a
     // run; may come at any time, also before or in the middle of the start.
     void FinalizeProgram();
 
@@ -44,10 +46,21 @@ private:
     void LoadServer();
     void RestartForHardware();
 
+    void ListenToChanges();
+    QCoro::Task<> SaveSoon();
+    void PutFiles();
+
     TProgram& FProgram;
     TDemoChoice FDemo;
     TListener FNewHardware;
     bool FServerLoaded = false;
     bool FStateLoaded = false;  // what is set up now is worth keeping
     bool FFinalized = false;
+
+    // What is kept for the next run: calibration kits, cables, settings, and the state when the user wants that.
+    // Written soon after a change, for the power may fail.
+    const std::shared_ptr<TKeptFiles> FKeptFiles = std::make_shared<TKeptFiles>();
+    TListeners FChanges;
+    bool FSaving = false;
+    std::set<QString> FTold;  // which of them could not be written, so that it is said once
 };

@@ -94,8 +94,9 @@ bool IsState(const TFastIni& ini) {
 
 }  // namespace
 
-void TStateFiles::WriteState(const QString& name) {
-    TFastIni ini;
+std::unique_ptr<TFastIni> TStateFiles::PresentState(const QString& name) const {
+    auto file = std::make_unique<TFastIni>();
+    TFastIni& ini = *file;
     ini.FileName = FileNameOf(name);
     FProgram.Channels.SaveLayout(ini);
     for (const TFlag& flag : Flags(FProgram)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
@@ -111,7 +112,11 @@ void TStateFiles::WriteState(const QString& name) {
     IniWriteBoolIfNotDefault(ini, Section, CorrectionOnKey, synthesizer.Settings().ReferenceCorrectionOn, false);
     for (int i = 0; i < MaxChannelCount; ++i)
         FProgram.Channels.ChannelView(i)->SaveChannelState(ini, ChannelSection(i), FSaveType);
-    ini.UpdateFile();
+    return file;
+}
+
+void TStateFiles::WriteState(const QString& name) {
+    PresentState(name)->UpdateFile();
     if (!KeepsCalibrations()) return;
     for (int i = 0; i < MaxChannelCount; ++i) FProgram.Channels.ChannelView(i)->Calibr().MarkSaved();
 }

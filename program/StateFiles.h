@@ -2,6 +2,7 @@
 
 #include <QCoroTask>
 #include <QString>
+#include <memory>
 
 #include "foundation/Event.h"
 #include "traces/TraceTypes.h"
@@ -17,6 +18,8 @@ public:
 
     // Throws TFileError; the old file is whole then.
     void WriteState(const QString& name);
+    // The same file, not on the disk yet.
+    std::unique_ptr<TFastIni> PresentState(const QString& name) const;
     // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a
     // file that cannot be read or isn't a state file; nothing has changed then.
     bool ReadState(const QString& name);

@@ -353,8 +353,11 @@ TEST_F(CalKitsTest, DamagedFilesGiveLegalKitsOrNone) {
 TEST_F(CalKitsTest, ChangesOfTheUserOutliveTheProgram) {
     const QString file = Folder + u"CalKit04.dat"_s, damaged = Folder + u"CalKit06.dat"_s;
     WriteFile(damaged, "something else");
+    const auto save = [](TCalKitsModule& module) {
+        for (const auto& kit : module.TakeChangedKits()) kit->UpdateFile();
+    };
     Kits.Kit(3)->Standard(Open)->SetTerm(&TCalStdValues::C0, 1e-13);
-    Module.SaveKits();
+    save(Module);
     EXPECT_EQ(QDir(Folder).entryList(QDir::Files), QStringList({u"CalKit04.dat"_s, u"CalKit06.dat"_s}));
 
     TCalKitsModule next(Instrument);
@@ -363,10 +366,10 @@ TEST_F(CalKitsTest, ChangesOfTheUserOutliveTheProgram) {
     EXPECT_NE(testing::internal::GetCapturedStderr().find("CalKit06.dat"), std::string::npos);
     EXPECT_EQ(next.Kits.Kit(3)->Standard(Open)->Value().C0, 1e-13);
     EXPECT_FALSE(next.Kits.Kit(3)->IsUnmodified());
-    next.SaveKits();
+    save(next);
     EXPECT_TRUE(QFile::exists(file));
     next.Kits.Kit(3)->RestoreDefaults();
-    next.SaveKits();
+    save(next);
     EXPECT_FALSE(QFile::exists(file));
     EXPECT_TRUE(QFile::exists(damaged));  // perhaps it can be saved by hand
 }

@@ -116,7 +116,8 @@ TEST(Channel, Cables) {
     {
         TCables cables;
         cables.LoadListFile(QStringLiteral("lab"));
-        cables.SaveCables();
+        cables.TakeChangedList()->UpdateFile();
+        EXPECT_FALSE(cables.TakeChangedList());
     }
     EXPECT_EQ(TCables().List().back().Type, QStringLiteral("Mine"));
     QDir(DataFolder()).removeRecursively();

@@ -141,6 +141,21 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
     EXPECT_TRUE(TFastIni(data.path() + u"/System/Setup.dat"_s).ReadBool(u"DemoMode"_s, u"Automatic"_s, false));
 }
 
+TEST(ProgramRun, WhatAPersonChangesIsSafeLongBeforeTheEnd) {
+    QDir(DataFolder()).removeRecursively();
+    const auto restore = qScopeGuard([scale = DelayScale.exchange(0.01)] { DelayScale = scale; });
+    TWholeProgram program;
+    program.Instrument.Device.SetAutoSave(true);
+    program.CalKits.Kits.Kit(2)->SetLabel(u"Mine"_s);
+    program.Channels.ActiveRange().SetPoints(77);
+    const auto isSaved = [](const QString& file, const char* text) {
+        return QFile::exists(DataFolder() + file) && ReadRegularFile(DataFolder() + file).contains(text);
+    };
+    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"State/Last.cfg"_s, "\nNPoints=77"); }));
+    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"CalKit/CalKit03.dat"_s, "Mine"); }));
+    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"System/Setup.dat"_s, "\nAutoSave=1"); }));
+}
+
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
     const QTemporaryDir data;
     MakeLargeState(data.path());
