@@ -363,7 +363,7 @@ void TDrawingPlane::ApplyDrag() {
     if (FLastPoint == FDownPoint) return;
     const TSweepMode mode = FRange.Settings().SweepMode;
     const auto apply = [&](auto setTime, auto setFrequency, auto setPower) {
-        if (FLastPoint.x() == FDownPoint.x()) return;
+        if (std::abs(FLastPoint.x() - FDownPoint.x()) < QApplication::startDragDistance()) return;
         if (trace->Settings().EnableTransform)
             (trace->*setTime)(FDragValue);
         else if (mode == TSweepMode::LIN || mode == TSweepMode::LOG)

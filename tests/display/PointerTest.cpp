@@ -91,7 +91,8 @@ TEST(Pointer, MarkersAndAxesAreDragged) {
     EXPECT_EQ(window.Trace.GetFullScale(), 120);
 
     window.Click(window.OnAxis(0.02));
-    EXPECT_EQ(window.Range.Settings().MinFrequency, 100) << "a click on the axis changes nothing";
+    window.Drag(window.OnAxis(0.05), window.OnAxis(0.05) + QPoint(2, 0));
+    EXPECT_EQ(window.Range.Settings().MinFrequency, 100) << "a click on the axis changes nothing, nor does a shaky one";
     window.Drag(window.OnAxis(0.02), window.OnAxis(0.2), 4);
     EXPECT_NEAR(window.Range.Settings().MinFrequency, 300, 2);
 
