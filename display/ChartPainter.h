@@ -84,6 +84,7 @@ private:
     void LayoutGraph(int index, int labelWidth);
 
     // ---- StatusStrip.cpp
+    int SideMargin() const noexcept { return 2 * FCanvas.CharWidth + 1; }  // of the texts around the graphs
     void DrawZone(TClickZone& zone, int x, int y, const QString& text) const;
     void PaintTitle();
     void PaintStatusStrip();

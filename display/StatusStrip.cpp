@@ -27,6 +27,24 @@ QString DemoText(const TRange& range) {
     return range.Instrument().Device.DemoMode() ? TranslateText(QStringLiteral("Demo")) : QString();
 }
 
+QString SweepTypeText(TSweepMode mode) {
+    switch (mode) {
+        case TSweepMode::LIN:
+            return Labels().Lin;
+        case TSweepMode::LOG:
+            return Labels().Log;
+        case TSweepMode::Service:
+            return Labels().Cal;
+        case TSweepMode::SEGM:
+            return Labels().Segm;
+        case TSweepMode::POW:
+            return Labels().Pow;
+        case TSweepMode::VVM:
+            break;
+    }
+    return {};
+}
+
 QString BandwidthText(const TRange& range) {
     return FrequencyText(range.Settings().CommonIFBW * 1e-6);
 }
@@ -44,7 +62,7 @@ void TChartPainter::DrawZone(TClickZone& zone, int x, int y, const QString& text
 
 void TChartPainter::PaintTitle() {
     if (FTitleLines == 0) return;
-    const int left = 2 * FCanvas.CharWidth + 1;
+    const int left = SideMargin();
     const int right = FSize.width() - left;
     const int room = (right - left) / FCanvas.CharWidth;
     QStringList lines;
@@ -124,7 +142,7 @@ void TChartPainter::PaintStatusStrip() {
     QString startLabel = center ? Labels().Center : Labels().Start;
     QString stopLabel = center ? Labels().Span : Labels().Stop;
 
-    const int left = 2 * FCanvas.CharWidth + 1;
+    const int left = SideMargin();
     const int right = FSize.width() - left;
     const int y = FSize.height() - FCanvas.LineHeight;
     int itemsLeft = left;
@@ -151,23 +169,6 @@ void TChartPainter::PaintStatusStrip() {
         }
     }
 
-    const auto sweepType = [&]() -> QString {
-        switch (settings.SweepMode) {
-            case TSweepMode::LIN:
-                return Labels().Lin;
-            case TSweepMode::LOG:
-                return Labels().Log;
-            case TSweepMode::Service:
-                return Labels().Cal;
-            case TSweepMode::SEGM:
-                return Labels().Segm;
-            case TSweepMode::POW:
-                return Labels().Pow;
-            case TSweepMode::VVM:
-                break;
-        }
-        return {};
-    };
     const int points = segments ? FRange.GetSegmentPointsTotal() : FRange.GetPoints();
     const QString bandwidth = segments && settings.SegmentListIFBW ? QString() : BandwidthText(FRange);
     QString level = PowerText(settings.OutputPower);
@@ -175,7 +176,7 @@ void TChartPainter::PaintStatusStrip() {
     if (segments && settings.SegmentListPower) level.clear();
     PaintStripItems({{DemoText(FRange), nullptr},
                      {CorrectionText(FView), &Zones[ZoneCorrection]},
-                     {sweepType(), &Zones[ZoneSweepType]},
+                     {SweepTypeText(settings.SweepMode), &Zones[ZoneSweepType]},
                      {QString::number(points), &Zones[ZonePoints]},
                      {bandwidth, &Zones[ZoneIFBW]},
                      {level, &Zones[ZonePower]},
@@ -186,7 +187,7 @@ void TChartPainter::PaintStatusStrip() {
 void TChartPainter::PaintVoltmeterStrip() {
     if (FSize.height() < 2 * FCanvas.LineHeight) return;
     const TRangeSettings& settings = FRange.Settings();
-    int left = 2 * FCanvas.CharWidth + 1;
+    int left = SideMargin();
     const int right = FSize.width() - left;
     const QString frequency = FFlags.DisableFrequencyLabel ? QString() : FrequencyText(settings.VVMFrequency);
     if (!frequency.isEmpty() && FCanvas.TextWidth(frequency) <= right - left) {

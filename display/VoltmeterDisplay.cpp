@@ -13,7 +13,7 @@
 #include "traces/RangeView.h"
 
 void TChartPainter::PaintVoltmeterCaptions() {
-    const int left = 2 * FCanvas.CharWidth + 1;
+    const int left = SideMargin();
     const int room = FSize.width() - 2 * left;
     const QString parameter = FView.GetVVMTypeName();
     const QString format = FView.GetVVMFormatCaption();
@@ -49,7 +49,7 @@ void TChartPainter::PaintVoltmeterReading() const {
         rows.push_back({text, false});
     }
 
-    const int side = 2 * FCanvas.CharWidth + 1;
+    const int side = SideMargin();
     const QRect room = FromEdges(side, FChartArea.top() + 1 + 2 * FCanvas.LineHeight, FSize.width() - side,
                                  BottomOf(FChartArea) - FCanvas.LineHeight);
     const auto fontOf = [&](const TRow& row, int points) {
