@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/Errors.h"
 #include "tests/traces/Model.h"
 
 using namespace Qt::StringLiterals;
@@ -31,12 +30,7 @@ TEST(ReceiverData, RefusesWhatIsNotMeasured) {
                  {7, u"B"_s, false},   {7, u"S21"_s, false}, {7, u"A"_s, true}};
     for (const auto& [index, quantity, known] : cases) {
         TModel model(index);
-        int error = 0;
-        try {
-            ReceiverData(model.Range, quantity, false);
-        } catch (const TAbortError& refused) {
-            error = refused.Number;
-        }
+        const int error = ErrorOf([&] { ReceiverData(model.Range, quantity, false); });
         EXPECT_EQ(error, known ? 0 : 219) << index << ' ' << quantity.toStdString();
     }
 }

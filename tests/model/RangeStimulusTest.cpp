@@ -1,5 +1,5 @@
 #include "Channel.h"
-#include "foundation/Errors.h"
+#include "tests/support/Support.h"
 
 // Models: 0 is of the ZM4800 family (0.3 to 1300 MHz, -55 to 3 dBm, steps of 1 Hz), 7 of the four-port family, 1 none.
 
@@ -155,12 +155,7 @@ TEST(RangeStimulus, SweepTypeGoesByTheBeginningOfItsName) {
         channel.Range->SetSweepModeName(QString::fromUtf16(text));
         EXPECT_EQ(channel.Range->GetSweepModeName(), QString::fromUtf16(name));
     }
-    try {
-        channel.Range->SetSweepModeName(QStringLiteral("seg"));
-        ADD_FAILURE();
-    } catch (const TAbortError& error) {
-        EXPECT_EQ(error.Number, 206);
-    }
+    EXPECT_EQ(ErrorOf([&] { channel.Range->SetSweepModeName(QStringLiteral("seg")); }), 206);
     channel.Range->SetSweepMode(static_cast<TSweepMode>(99));
     EXPECT_EQ(channel.Range->GetSweepModeName(), u"VVM");
     fourPorts.Range->SetSweepMode(TSweepMode::VVM);

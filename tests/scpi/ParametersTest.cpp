@@ -2,23 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
-#include "foundation/Errors.h"
 #include "tests/support/Support.h"
 
 using namespace ParamSpecs;
 
 namespace {
-
-int CodeOf(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const TAbortError& error) {
-        return error.Number;
-    }
-    return 0;
-}
 
 struct TParsed {
     TParam Parameters[4];
@@ -92,12 +80,12 @@ TEST(Parameters, WholeNumbers) {
     const auto number = [](const char* text) { return Parse(Number, text).Parameters[0]; };
     EXPECT_EQ(ParamUnsigned(number("-5.9")), 5u);
     EXPECT_EQ(ParamUnsigned(number("4294967295")), 4294967295u);
-    EXPECT_EQ(CodeOf([&] { ParamUnsigned(number("4294967296")); }), 106);
-    EXPECT_EQ(CodeOf([&] { ParamUnsigned(number("1E43")); }), 106);
+    EXPECT_EQ(ErrorOf([&] { ParamUnsigned(number("4294967296")); }), 106);
+    EXPECT_EQ(ErrorOf([&] { ParamUnsigned(number("1E43")); }), 106);
     EXPECT_EQ(ParamUnsigned(number("0E43")), 0u);
     EXPECT_EQ(ParamInteger(number("-2147483647")), -2147483647);
-    EXPECT_EQ(CodeOf([&] { ParamInteger(number("2147483648")); }), 106);
-    EXPECT_EQ(CodeOf([&] { ParamBool(number("1")); }), 104) << "another kind of parameter";
+    EXPECT_EQ(ErrorOf([&] { ParamInteger(number("2147483648")); }), 106);
+    EXPECT_EQ(ErrorOf([&] { ParamBool(number("1")); }), 104) << "another kind of parameter";
 }
 
 TEST(Parameters, LevelsComeInDecibelsOverAMilliwatt) {
@@ -141,7 +129,7 @@ TEST(Parameters, Strings) {
     EXPECT_EQ(Parse(String, "\"abc").Code, 101);
     EXPECT_EQ(Parse(String, "'abc'd").Code, 104);
     EXPECT_EQ(Parse(String, ",'a'").Code, 104);
-    EXPECT_EQ(CodeOf([] { ParamString(Parse(Number, "1").Parameters[0]); }), 220);
+    EXPECT_EQ(ErrorOf([] { ParamString(Parse(Number, "1").Parameters[0]); }), 220);
 }
 
 TEST(Parameters, Lists) {

@@ -12,6 +12,8 @@
 #include <stdexcept>
 #include <type_traits>
 
+#include "foundation/Errors.h"
+
 // What tests of every folder use.
 
 // The folder tests/ of the sources, ending in "/".
@@ -19,6 +21,17 @@ QString TestsFolder();
 
 inline void PrintTo(const QString& text, std::ostream* out) {
     *out << '"' << text.toStdString() << '"';
+}
+
+// The number with which something is refused; 0 when it is not.
+template <class F>
+int ErrorOf(F action) {
+    try {
+        action();
+    } catch (const TAbortError& refused) {
+        return refused.Number;
+    }
+    return 0;
 }
 
 // Runs the event loop until `done` or until the time is over; returns whether it was done. `done` is not asked again

@@ -6,7 +6,6 @@
 #include <functional>
 #include <string>
 
-#include "foundation/Errors.h"
 #include "foundation/FastIni.h"
 #include "tests/sweep/Engine.h"
 
@@ -28,17 +27,6 @@ TReply PointReply(int code, float a, float b, float r) {
     qToLittleEndian(b, &reply.Bytes[12]);
     qToLittleEndian(r, &reply.Bytes[20]);
     return reply;
-}
-
-// The number with which something is refused; 0 when it is not.
-template <class F>
-int ErrorOf(F action) {
-    try {
-        action();
-    } catch (const TAbortError& refused) {
-        return refused.Number;
-    }
-    return 0;
 }
 
 struct Scanner : testing::Test {
