@@ -125,15 +125,6 @@ TParabolaFit FitParabola(std::span<const double> x, std::span<const double> y) n
     return {a / (width * width), (b - 2 * a * shift) / width, (a * shift - b) * shift + c};
 }
 
-double InterpolateUniformGrid(std::span<const double> values, double start, double stop, double x) noexcept {
-    if (values.empty()) return 0;
-    if (x <= start || values.size() == 1) return values.front();
-    if (x >= stop) return values.back();
-    const double place = (x - start) / (stop - start) * static_cast<double>(values.size() - 1);
-    const size_t i = std::min(static_cast<size_t>(ToInt64(place)), values.size() - 2);
-    return values[i] + (values[i + 1] - values[i]) * (place - static_cast<double>(i));
-}
-
 QString BitsToText(uint32_t value, int first, int count) {
     QString text;
     for (int i = count; i-- > 0;) text += value & Bit(first + i) ? u'1' : u'0';

@@ -3,7 +3,6 @@
 #include <QByteArrayView>
 #include <QString>
 #include <QStringView>
-#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -53,14 +52,6 @@ struct TParabolaFit {
     double C = 0;
 };
 TParabolaFit FitParabola(std::span<const double> x, std::span<const double> y) noexcept;
-
-// Between samples that lie evenly from `start` to `stop`; the end values outside. 0 without samples.
-double InterpolateUniformGrid(std::span<const double> values, double start, double stop, double x) noexcept;
-
-// The number of the highest set bit; -1 for 0.
-constexpr int Log2Floor(uint32_t value) noexcept {
-    return static_cast<int>(std::bit_width(value)) - 1;
-}
 
 // A field of `count` bits from bit `first` on as "0" and "1", highest bit first, and back. Bits whose characters are
 // missing keep their values.

@@ -149,8 +149,6 @@ public:
     void SetAlternateVendorId(bool on) noexcept;
     bool ProductIdBit15() const noexcept { return FProductIdBit15; }
     void SetProductIdBit15(bool on) noexcept;
-    uint16_t DeviceRelease() const noexcept { return FDeviceRelease; }
-    void SetDeviceRelease(uint16_t release) noexcept { FDeviceRelease = release; }
 
     // Empty for models without a name.
     QString ModelName() const;
@@ -197,5 +195,4 @@ private:
     uint16_t FRemoteUSBServerPort = 3315;
     bool FUseAlternateVendorId = false;
     bool FProductIdBit15 = false;
-    uint16_t FDeviceRelease = 0;
 };

@@ -76,7 +76,6 @@ struct TQJSynthSetting {
 struct TQJPointSetting {
     TQJSynthSetting QJSignal, QJHeterodyne;
     int QJIfMode = 0;
-    int QJPointMode = 0;
 };
 
 // The records of all points of a list. Empty when nothing can be planned: for a model without a planner, and before its

@@ -75,7 +75,7 @@ void TQJSettings::Validate() {
 TStimulusLimits TSynthQJ::Limits() const {
     return {.MinFrequency = FSettings.MinFrequency,
             .MaxFrequency = FSettings.MaxFrequency,
-            .FrequencyStep = GetFrequencyAccuracy(1000),
+            .FrequencyStep = FrequencyAccuracy,
             .IFAccuracy = FSettings.IFAccuracy,
             .IntermediateFrequency = GetIntermediateFrequency(0),
             .MinPower = FSettings.MinPower,
@@ -95,7 +95,7 @@ void TSynthQJ::ApplySettings(TQJSettings settings) {
 }
 
 std::optional<TQJSynthSetting> TSynthQJ::CalcSignalSetting(int band, double f) const noexcept {
-    return CalcSetting(FSignalVcoTable, band, f, GetFrequencyAccuracy(f));
+    return CalcSetting(FSignalVcoTable, band, f, FrequencyAccuracy);
 }
 
 std::optional<TQJSynthSetting> TSynthQJ::CalcHeterodyneSetting(int band, double f) const noexcept {
@@ -162,7 +162,7 @@ std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, double s
     const double made = SettingFrequency(*signal) - source;
     const auto heterodyne = CalcHeterodyneSetting(band, receiver + made + GetIntermediateFrequency(ifMode));
     if (!heterodyne) return std::nullopt;
-    return TQJPointSetting{*signal, *heterodyne, ifMode, SelectPointMode(source)};
+    return TQJPointSetting{*signal, *heterodyne, ifMode};
 }
 
 void TSynthQJ::PlanSettings(TPointPlan& plan) const {

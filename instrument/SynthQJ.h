@@ -79,9 +79,8 @@ public:
     }
     // The mode for a stimulus. Some frequencies can be received well with one of the two only.
     int SelectIfMode(double f) const noexcept;
-    int SelectPointMode(double /*f*/) const noexcept { return 1; }
     // How near a setting comes to the frequency; also the grid of the stimulus.
-    double GetFrequencyAccuracy(double /*f*/) const noexcept { return 1e-6; }
+    static constexpr double FrequencyAccuracy = 1e-6;
 
     // ---- Adjustments
 

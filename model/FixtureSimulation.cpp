@@ -73,11 +73,6 @@ bool TFixtureSimulation::HasExtensionLoss(int port) const noexcept {
            (s.ExtLoss2Enabled[p] && s.ExtFreq2[p] > 0 && !IsZero(s.ExtLoss2[p]));
 }
 
-bool TFixtureSimulation::IsPortExtensionActive(int p) const noexcept {
-    return FSettings.PortExtensionsEnabled &&
-           (std::abs(FSettings.Extension[static_cast<size_t>(p)]) > LeastExtension || HasExtensionLoss(p));
-}
-
 double TFixtureSimulation::ExtensionGain(int port, double f) const noexcept {
     if (!HasExtensionLoss(port)) return 1;
     const auto p = static_cast<size_t>(port);

@@ -29,7 +29,6 @@ public:
     void TakeNetworks(const TFixtureSimulation& other);
 
     // Whether the settings have an effect on the port.
-    bool IsPortExtensionActive(int p) const noexcept;
     bool IsZConversionActive(int p) const noexcept;
     bool IsNetworkActive(TNetworkUse use, int p) const noexcept;
 

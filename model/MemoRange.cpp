@@ -68,10 +68,6 @@ TComplex TMemoRange::GetPointValue(int i) const noexcept {
     return PointAt(i).Value;
 }
 
-void TMemoRange::SetPointFrequency(int i, double value) noexcept {
-    if (i >= 0 && i < Count()) FPoints[static_cast<size_t>(i)].Frequency = value;
-}
-
 void TMemoRange::SetPointValue(int i, TComplex value) noexcept {
     if (i >= 0 && i < Count()) FPoints[static_cast<size_t>(i)].Value = value;
 }

@@ -37,7 +37,6 @@ public:
     double GetPointFrequency(int i) const noexcept;
     double GetStoredPointFrequency(int i) const noexcept;
     TComplex GetPointValue(int i) const noexcept;
-    void SetPointFrequency(int i, double value) noexcept;
     void SetPointValue(int i, TComplex value) noexcept;
 
     // The stimulus keys, then the points as a block, in single precision. A block of another length than whole points

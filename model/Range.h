@@ -164,10 +164,6 @@ public:
 
     // ---- Points
 
-    // The frequency that the sweep type wants at a point.
-    double GridFrequency(int i) const;
-    // The interval of the list that holds a stimulus, a power in a power sweep: 0 to PointCount() - 2.
-    int FindPointIndex(double x) const;
     // Marks the results, which follow from the corrected values anew.
     void ReapplyFixtureSimulation();
 
@@ -291,7 +287,6 @@ public:
     void SetPointsFromNetwork(const TFixtParam& network);
     void AdaptToNetwork(const TFixtParam& network);
     bool LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt);
-    bool LoadSnpFile(const QString& name);
 
     // ---- Corrections, on the points of the list
 
@@ -368,7 +363,7 @@ private:
     void BuildPoints();
     void TakePlan(std::shared_ptr<const TPointPlan> plan);
     std::vector<double> WantedFrequencies();
-    double UnlimitedGridFrequency(int i) const noexcept;
+    double GridFrequency(int i) const noexcept;  // that the sweep type wants at a point, within the analyzer or not
     void FindSegments();
     size_t SegmentOfPoint(int i) const noexcept;
     void ResetMeasuredData();

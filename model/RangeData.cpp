@@ -136,10 +136,3 @@ bool TRange::LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool
     if (adapt) AdaptToNetwork(network);
     return true;
 }
-
-bool TRange::LoadSnpFile(const QString& name) {
-    TFixtParam network;
-    if (!network.ReadTouchstone(name)) return false;
-    SetPointsFromNetwork(network);
-    return true;
-}

@@ -18,11 +18,7 @@ constexpr int OffsetAdjustPoints = 33;
 
 }  // namespace
 
-double TRange::GridFrequency(int i) const {
-    return Limit(UnlimitedGridFrequency(i), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
-}
-
-double TRange::UnlimitedGridFrequency(int i) const noexcept {
+double TRange::GridFrequency(int i) const noexcept {
     const TRangeSettings& s = FSettings;
     double f = s.MinFrequency;
     switch (s.SweepMode) {

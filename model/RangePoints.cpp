@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <functional>
 
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
@@ -46,7 +45,7 @@ std::vector<double> TRange::WantedFrequencies() {
     const int count = GetPoints();
     wanted.resize(static_cast<size_t>(count));
     const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
-    for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = Limit(UnlimitedGridFrequency(i), lowest, highest);
+    for (int i = 0; i < count; ++i) wanted[static_cast<size_t>(i)] = Limit(GridFrequency(i), lowest, highest);
     // The ends are those of the channel, whatever rounding or the service grid says.
     if (FSettings.SweepMode != TSweepMode::VVM && FSettings.SweepMode != TSweepMode::POW) {
         wanted.front() = FSettings.MinFrequency;
@@ -125,17 +124,4 @@ void TRange::FillPowersAndFilters() {
 // After a change of powers or filters alone. The service grid keeps what it was built with.
 void TRange::MarkPowersAndFilters() noexcept {
     if (FSettings.SweepMode != TSweepMode::Service) FStale |= StalePowers;
-}
-
-int TRange::FindPointIndex(double x) const {
-    const TFPoints& points = Points();
-    const int last = points.Count() - 2;
-    if (last < 0 || FSettings.SweepMode == TSweepMode::VVM) return 0;
-    const bool power = FSettings.SweepMode == TSweepMode::POW;
-    const std::vector<double>& values = power ? points.Power : points.Frequency;
-    const auto place = values.front() <= values.back()
-                           ? std::lower_bound(values.begin(), values.end(), x)
-                           : std::lower_bound(values.begin(), values.end(), x, std::greater<>());
-    const bool met = place != values.end() && *place == x;
-    return Limit(static_cast<int>(place - values.begin()) - (met ? 0 : 1), 0, last);
 }

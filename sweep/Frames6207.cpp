@@ -92,8 +92,7 @@ private:
         if (switches.FactoryPowerCorrectionDisabled.Now()) return {};
         const double f = FPoints.Frequency[static_cast<size_t>(point)];
         return FModule.PowerModule.LevelForPower(
-            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()),
-            FOffset ? FOffset->AdjustedFrequency(0, f) : f);
+            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()), FrequencyAtPort(FOffset, 0, f));
     }
 
     const TScannerModule& FModule;

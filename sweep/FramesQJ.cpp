@@ -163,8 +163,7 @@ private:
         } else {
             const double f = FPoints.Frequency[i];
             const double power = FRange.PointOutputPower(point, FModule.Switches.UserPowerCorrectionDisabled.Now());
-            const auto calibrated =
-                FModule.Factory.SourcePowerSettingAt(power, FOffset ? FOffset->AdjustedFrequency(0, f) : f);
+            const auto calibrated = FModule.Factory.SourcePowerSettingAt(power, FrequencyAtPort(FOffset, 0, f));
             if (calibrated) source = *calibrated;
         }
         source.Level = Limit(source.Level + FPlanner.CodeShift, 0, MostLevelCode);

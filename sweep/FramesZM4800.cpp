@@ -157,8 +157,7 @@ private:
         if (switches.FactoryPowerCorrectionDisabled.Now() || FModule.Factory.PowerCalFailed()) return std::nullopt;
         const double f = FPoints.Frequency[static_cast<size_t>(point)];
         return FModule.Factory.SourcePowerSettingAt(
-            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()),
-            FOffset ? FOffset->AdjustedFrequency(0, f) : f);
+            FRange.PointOutputPower(point, switches.UserPowerCorrectionDisabled.Now()), FrequencyAtPort(FOffset, 0, f));
     }
 
     const TScannerModule& FModule;

@@ -93,12 +93,11 @@ QCoro::Task<> TInstrumentMemory::ReadUsbIdentity() {
     if (!FModule.Scanner.Connected()) co_return;
     TDevice& device = FModule.Instrument.Device;
     const TUsbIds ids = FModule.Scanner.Link()->DeviceUsbIds();
-    const auto apply = [&device](uint16_t vendor, uint16_t product, uint16_t release) {
+    const auto apply = [&device](uint16_t vendor, uint16_t product) {
         device.SetAlternateVendorId(vendor == AlternateVendorId);
         device.SetProductIdBit15((product & MarkedProductId) != 0);
-        device.SetDeviceRelease(release);
     };
-    apply(ids.VendorId, ids.ProductId, KnownDevices[static_cast<size_t>(device.ModelIndex())].RunningRelease);
+    apply(ids.VendorId, ids.ProductId);
     if (!device.Facts().StoredIdentity) co_return;
 
     const int connection = FModule.Scanner.ConnectionNumber();
@@ -106,5 +105,5 @@ QCoro::Task<> TInstrumentMemory::ReadUsbIdentity() {
     if (!FModule.Scanner.StillConnected(connection) || block.size() != IdentitySize ||
         NumberAt<uint32_t>(block, IdentitySize - 4) != Crc32(block.chopped(4)))
         co_return;
-    apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6), NumberAt<uint16_t>(block, 16));
+    apply(NumberAt<uint16_t>(block, 4), NumberAt<uint16_t>(block, 6));
 }

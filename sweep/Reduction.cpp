@@ -9,10 +9,10 @@
 #include "sweep/ScannerModule.h"
 
 TComplex Average(TComplex stored, TComplex value, bool enabled, int count) noexcept {
-    // The empty value of a point and an invalid reading do not enter the mean.
-    constexpr double empty = 1e-10;
-    const bool usable = std::isfinite(stored.real()) && std::isfinite(stored.imag()) &&
-                        std::norm(stored) >= empty * empty && std::norm(value) >= empty * empty;
+    // An invalid reading does not enter the mean.
+    constexpr double least = Unmeasured * Unmeasured;
+    const bool usable = std::isfinite(stored.real()) && std::isfinite(stored.imag()) && std::norm(stored) >= least &&
+                        std::norm(value) >= least;
     if (!enabled || !usable) return value;
     const double n = count;
     return (stored * n + value) / (n + 1);

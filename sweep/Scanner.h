@@ -90,7 +90,6 @@ public:
     // The channels in the sweep, in the order of measurement: the active ones, or those of a loan, when the list was
     // last rebuilt. The index of the present one is -1 when it is no longer among them.
     std::span<const TScanItem> ScanItems() const noexcept { return FScanItems; }
-    int CurrentItem() const noexcept { return FCurrentItem; }
     // To be called after any change of what is swept, between StopSweep and StartSweep. Ends a TSweepWait. The frames
     // themselves are built when they are first sent.
     void RebuildScanList();

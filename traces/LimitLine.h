@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -26,12 +25,10 @@ public:
         double BegValue = 0;
         double EndValue = 0;
         TLimitType LimitType = TLimitType::Off;
-        uint64_t Id = 0;  // never used twice in a run
     };
 
     std::span<const LimitSegment> Segments() const noexcept { return FTable.Rows(); }
     int SegmentCount() const noexcept { return FTable.Count(); }
-    int FindSegment(uint64_t id) const noexcept { return FTable.IndexOf(id); }  // -1 when it is gone
     double BegArgument(int i) const noexcept { return FTable.Get(i).BegArgument; }
     double EndArgument(int i) const noexcept { return FTable.Get(i).EndArgument; }
     double BegValue(int i) const noexcept { return FTable.Get(i).BegValue; }

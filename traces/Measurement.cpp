@@ -29,12 +29,6 @@ constexpr std::array FourPortParameters = {
     TParameter{TMeasMode::TPorts, 3, 1}, TParameter{TMeasMode::RPort, 1, 1}};
 constexpr std::array TwoPortParameters = {TMeasMode::S11, TMeasMode::S21, TMeasMode::A, TMeasMode::B, TMeasMode::R};
 
-// The formats as the list on the chart shows them.
-constexpr std::array ListedFormats = {TTraceFormat::MLOG, TTraceFormat::SWR,  TTraceFormat::PHAS, TTraceFormat::UPH,
-                                      TTraceFormat::GDEL, TTraceFormat::MLIN, TTraceFormat::REAL, TTraceFormat::IMAG,
-                                      TTraceFormat::SLIN, TTraceFormat::SLOG, TTraceFormat::SCOM, TTraceFormat::SMIT,
-                                      TTraceFormat::SADM, TTraceFormat::PLIN, TTraceFormat::PLOG, TTraceFormat::POL};
-
 template <class T, size_t N>
 const T* EntryAt(const std::array<T, N>& list, int index) noexcept {
     return index >= 0 && index < static_cast<int>(N) ? &list[static_cast<size_t>(index)] : nullptr;
@@ -284,10 +278,6 @@ void TMeasurement::SelectParameterByIndex(int index) {
     } else if (const TMeasMode* const kind = EntryAt(TwoPortParameters, index)) {
         SetMeasType(*kind);
     }
-}
-
-void TMeasurement::SelectFormatByIndex(int index) {
-    if (const TTraceFormat* const format = EntryAt(ListedFormats, index)) SetFormat(*format);
 }
 
 void TMeasurement::SelectTraceDisplayByIndex(int index) {

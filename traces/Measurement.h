@@ -128,7 +128,6 @@ public:
 
     // Choices of the lists on the chart.
     void SelectParameterByIndex(int index);
-    void SelectFormatByIndex(int index);
     void SelectTraceDisplayByIndex(int index);
     void SelectMemoryByIndex(int index);
 
@@ -257,8 +256,6 @@ public:
     std::optional<double> MarkerSearch(const TMarker& marker, TSearchType type, double from, double to) const;
     TTraceStatistics StatisticsAll() const;
     TTraceStatistics StatisticsBetween(double from, double to) const;
-    std::vector<int> FindPeaks(double excursion, TPolarity polarity, double from, double to) const;
-    std::vector<double> FindCrossings(double target, TPolarity transition, double from, double to) const;
     bool SearchBandpass(double& left, double& right, double& value, double threshold, double reference) const;
     bool SearchNotch(double& left, double& right, double& value, double threshold, double reference) const;
     TBandwidthResult MarkerBandwidthSearch() const;

@@ -104,17 +104,6 @@ TTraceStatistics TMeasurement::StatisticsBetween(double from, double to) const {
     return Curve().Statistics(Curve().Between(from, to));
 }
 
-std::vector<int> TMeasurement::FindPeaks(double excursion, TPolarity polarity, double from, double to) const {
-    return Curve().Peaks(excursion, polarity, Curve().Between(from, to));
-}
-
-std::vector<double> TMeasurement::FindCrossings(double target, TPolarity transition, double from, double to) const {
-    const TTraceCurve& curve = Curve();
-    std::vector<double> places = curve.Crossings(target, transition, LongestStep(), curve.Between(from, to));
-    for (double& place : places) place = curve.XAt(place);
-    return places;
-}
-
 std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchType type, double from,
                                                  double to) const {
     const TTraceCurve& curve = Curve();

@@ -106,7 +106,6 @@ public:
     void MemorizeVVMReference();
     void ClearVVMReference();
     bool VVMReferenceActive() const noexcept;
-    TComplex VVMReference() const noexcept { return FVVMReference; }
     TComplex VVMDisplayValues(TComplex value) const;  // pair
     double VVMAmplitude() const;
     double VVMPhase() const;

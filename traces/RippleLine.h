@@ -24,7 +24,6 @@ public:
         int RippleType = 0;  // off 0, on 1
         double MeasuredMin = 0;
         double MeasuredMax = 0;
-        uint64_t Id = 0;
 
         double Ripple() const noexcept { return MeasuredMax - MeasuredMin; }
         bool Fails() const noexcept {
@@ -33,7 +32,6 @@ public:
     };
 
     int SegmentCount() const noexcept { return FTable.Count(); }
-    int FindSegment(uint64_t id) const noexcept { return FTable.IndexOf(id); }  // -1 when it is gone
     double BegArgument(int i) const noexcept { return FTable.Get(i).BegArgument; }
     double EndArgument(int i) const noexcept { return FTable.Get(i).EndArgument; }
     double RippleLimit(int i) const noexcept { return FTable.Get(i).RippleLimit; }

@@ -3,20 +3,18 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "foundation/TextConversions.h"
-#include "traces/TraceTypes.h"
 
 // How far the sum or difference of two responses may be off by rounding: nothing fails by so little.
 inline double RoundingOf(double a, double b) noexcept {
     return 1e-12 * (std::abs(a) + std::abs(b));
 }
 
-// The rows of a limit or ripple table. Each holds for a stretch of the axis, from BegArgument to EndArgument, and has
-// an Id that is never used twice in a run.
+// The rows of a limit or ripple table. Each holds for a stretch of the axis, from BegArgument to EndArgument.
 template <class TSegment>
 class TTestTable {
 public:
@@ -27,11 +25,6 @@ public:
     // Null, or a row of zeros, when there is none.
     TSegment* Find(int i) noexcept { return i >= 0 && i < Count() ? &FRows[static_cast<size_t>(i)] : nullptr; }
     TSegment Get(int i) const noexcept { return i >= 0 && i < Count() ? FRows[static_cast<size_t>(i)] : TSegment(); }
-
-    int IndexOf(uint64_t id) const noexcept {
-        const auto row = std::ranges::find(FRows, id, &TSegment::Id);
-        return row == FRows.end() ? -1 : static_cast<int>(row - FRows.begin());
-    }
 
     // Where one end goes the other one follows, so that the row never runs backwards. False when nothing changes.
     bool SetBegin(int i, double x) noexcept {
@@ -60,13 +53,11 @@ public:
             row.EndArgument = Get(place).EndArgument;
             ++place;
         }
-        row.Id = NewId();
         FRows.insert(FRows.begin() + place, row);
     }
     // As read from a file.
     void Append(TSegment row) {
         if (row.BegArgument > row.EndArgument) std::swap(row.BegArgument, row.EndArgument);
-        row.Id = NewId();
         FRows.push_back(row);
     }
     bool Delete(int i) {

@@ -35,6 +35,30 @@ struct TColumn {
     TComplexVector Values;
 };
 
+// What the channel has measured, from the ports of the trace.
+std::vector<TColumn> MeasuredColumns(const TRange& range, const TTraceSettings& trace, bool twoPorts) {
+    const int first = trace.SPort;
+    // A reflection goes with the first transmission from its port.
+    const auto pairs = range.Instrument().Device.Facts().MeasuredPairs;
+    const auto transmission = std::ranges::find_if(
+        pairs, [first](const TPortPair& pair) { return pair.Source == first && pair.Receiver != first; });
+    const int second = trace.RPort != first ? trace.RPort : transmission != pairs.end() ? transmission->Receiver : 1;
+    std::vector<TColumn> columns;
+    if (twoPorts)
+        columns = {{first, first, 0, {}}, {second, first, 1, {}}, {first, second, 2, {}}, {second, second, 3, {}}};
+    else
+        columns = {{first, first, first == 0 ? 0 : 3, {}}};
+    const TFPoints& points = range.Points();
+    for (TColumn& column : columns) {
+        column.Values.assign(points.Frequency.size(), Unmeasured);
+        // Ports 3 and 4 only receive.
+        if (column.S >= TPairColumns::Sources) continue;
+        for (int i = 0; i < points.Count(); ++i)
+            column.Values[static_cast<size_t>(i)] = points.Result.At(column.R, column.S, i);
+    }
+    return columns;
+}
+
 TComplex NumbersOf(TComplex value, int format) noexcept {
     if (format == 0) return value;
     const double magnitude = std::abs(value);
@@ -65,28 +89,8 @@ void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComple
 }
 
 void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const {
-    const TFPoints& points = FRange.Points();
-    const int first = FSettings.SPort;
-    // A reflection goes with the first transmission from its port.
-    const auto pairs = FRange.Instrument().Device.Facts().MeasuredPairs;
-    const auto transmission = std::ranges::find_if(
-        pairs, [first](const TPortPair& pair) { return pair.Source == first && pair.Receiver != first; });
-    const int second = FSettings.RPort != first      ? FSettings.RPort
-                       : transmission != pairs.end() ? transmission->Receiver
-                                                     : 1;
-
-    std::vector<TColumn> columns;
-    if (options.TouchType == 1)
-        columns = {{first, first, 0, {}}, {second, first, 1, {}}, {first, second, 2, {}}, {second, second, 3, {}}};
-    else
-        columns = {{first, first, first == 0 ? 0 : 3, {}}};
-    for (TColumn& column : columns) {
-        column.Values.assign(points.Frequency.size(), Unmeasured);
-        // Ports 3 and 4 only receive.
-        if (column.S >= TPairColumns::Sources) continue;
-        for (int i = 0; i < points.Count(); ++i)
-            column.Values[static_cast<size_t>(i)] = points.Result.At(column.R, column.S, i);
-    }
+    const bool twoPorts = options.TouchType == 1;
+    std::vector<TColumn> columns = MeasuredColumns(FRange, FSettings, twoPorts);
     if (options.TouchTraceTransform && IsSParameter(FSettings)) {
         const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
         const bool same = memory && memory->Settings().MeasMode == FSettings.MeasMode;
@@ -104,7 +108,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     for (const TColumn& column : columns) {
         QString caption =
             TouchstoneParameterName(column.Parameter) + QStringLiteral(": ") + TouchstoneFormatCaption(format);
-        if (terms && column.S == first)
+        if (terms && column.S == FSettings.SPort)
             if (const QString label = terms->GetCalTypeLabel(column.R, column.S); !label.isEmpty())
                 caption += u' ' + label;
         head += u'\t' + caption.leftJustified(CaptionWidth);
@@ -114,14 +118,15 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
                      FormatGeneral(FRange.Kits().SystemZ0(), 6));
 
     QByteArray text = ExportHead(FRange.Instrument().Device) + head.toUtf8();
-    for (size_t i = 0; i < points.Frequency.size(); ++i) {
-        text += ExportNumber(points.Frequency[i] * unit.PerMHz);
+    const std::vector<double>& frequencies = FRange.Points().Frequency;
+    for (size_t i = 0; i < frequencies.size(); ++i) {
+        text += ExportNumber(frequencies[i] * unit.PerMHz);
         for (const TColumn& column : columns) {
             const TComplex numbers = NumbersOf(column.Values[i], format);
             text += '\t' + PaddedNumber(numbers.real()) + '\t' + PaddedNumber(numbers.imag());
         }
         text += "\r\n";
     }
-    const QString extension = options.TouchType == 1 ? QStringLiteral(".s2p") : QStringLiteral(".s1p");
+    const QString extension = twoPorts ? QStringLiteral(".s2p") : QStringLiteral(".s1p");
     WriteWholeFile(CompleteFileName(name, DataFolder(u"Touchstone"), extension), text);
 }

@@ -60,22 +60,11 @@ TEST(NumericHelpers, FitsFindTheCurveThatThePointsLieOn) {
     EXPECT_EQ(FitLine(std::vector<double>{2}, std::vector<double>{3, 5}).Slope, 0);
 }
 
-TEST(NumericHelpers, UniformGridsAreInterpolatedInsideAndHeldOutside) {
-    const std::vector<double> values{0, 10, 20};
-    EXPECT_DOUBLE_EQ(InterpolateUniformGrid(values, 0, 2, 1.5), 15);
-    EXPECT_EQ(InterpolateUniformGrid(values, 0, 2, -1), 0);
-    EXPECT_EQ(InterpolateUniformGrid(values, 0, 2, 3), 20);
-    EXPECT_EQ(InterpolateUniformGrid(std::vector<double>{7}, 0, 2, 1), 7);
-    EXPECT_EQ(InterpolateUniformGrid({}, 0, 2, 1), 0);
-}
-
 TEST(NumericHelpers, BitFieldsGoToTextAndBack) {
     EXPECT_EQ(BitsToText(0b1011, 0, 4), QStringLiteral("1011"));
     EXPECT_EQ(BitsToText(0x80000000, 30, 2), QStringLiteral("10"));
     EXPECT_EQ(TextToBits(u"01", 0b1011, 2, 2), 0b0111u);
     EXPECT_EQ(TextToBits(u"0", 0b1111, 0, 3), 0b1011u);
-    EXPECT_EQ(Log2Floor(9), 3);
-    EXPECT_EQ(Log2Floor(0), -1);
 }
 
 }  // namespace

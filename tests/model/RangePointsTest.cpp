@@ -63,8 +63,10 @@ TEST(RangePoints, ServiceGridsAreThoseOfTheFactoryData) {
                  {11, 90, 0.295}, {11, 91, 0.3}, {11, 145, 3},  {11, 242, 100}, {11, 342, 300},  {3, 7, 0.02}};
     for (const auto& c : cases) {
         TChannel channel(c.Model);
+        channel.Range->SetPoints(501);
         channel.Range->SetSweepMode(TSweepMode::Service);
-        EXPECT_NEAR(channel.Range->GridFrequency(c.Point), c.Frequency, 1e-9) << c.Model << ' ' << c.Point;
+        EXPECT_NEAR(channel.Range->Points().Frequency[static_cast<size_t>(c.Point)], c.Frequency, 1e-9)
+            << c.Model << ' ' << c.Point;
     }
     // The ends of the list are those of the channel.
     TChannel channel;
@@ -72,22 +74,6 @@ TEST(RangePoints, ServiceGridsAreThoseOfTheFactoryData) {
     channel.Range->SetPoints(4);
     channel.Range->SetSweepMode(TSweepMode::Service);
     ExpectNear(channel.Range->Points().Frequency, {0.5, 0.35, 0.4, 1300});
-}
-
-TEST(RangePoints, StimulusLiesInTheIntervalThatBeginsAtOrBelowIt) {
-    TChannel channel;
-    TRange& range = *channel.Range;
-    range.SetStartFrequency(100);
-    range.SetStopFrequency(200);
-    range.SetPoints(11);
-    for (const auto& [f, index] : {std::pair{50.0, 0}, {100.0, 0}, {125.0, 2}, {130.0, 3}, {200.0, 9}, {300.0, 9}})
-        EXPECT_EQ(range.FindPointIndex(f), index) << f;
-    range.SetSweepMode(TSweepMode::POW);
-    range.SetPowerSpan(-10);
-    const auto& powers = range.Points().Power;
-    EXPECT_EQ(range.FindPointIndex(powers[3] - 0.2), 3);
-    range.SetSweepMode(TSweepMode::VVM);
-    EXPECT_EQ(range.FindPointIndex(1000), 0);
 }
 
 // The synthesizers are set to the point's frequency, the receiver to that plus the intermediate one.

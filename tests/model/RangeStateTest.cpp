@@ -94,7 +94,6 @@ TEST(RangeState, HostileValuesBecomeLegalOnes) {
                 }
                 range.FinishPoint(0, points.Count() - 1);
                 range.GetExtLoss1();
-                range.FindPointIndex(100);
             }
         }
     }

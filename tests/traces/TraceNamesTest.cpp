@@ -1,7 +1,6 @@
 #include <string>
 #include <vector>
 
-#include "foundation/Errors.h"
 #include "tests/traces/Model.h"
 #include "traces/TraceNames.h"
 
@@ -89,13 +88,7 @@ TEST(TraceNames, SetAndTellEverySetting) {
             EXPECT_EQ(setting.Get(model.Trace), QString::fromUtf16(answer));
         }
         const QString before = setting.Get(model.Trace);
-        int error = 0;
-        try {
-            setting.Set(model.Trace, u"X"_s);
-        } catch (const TAbortError& e) {
-            error = e.Number;
-        }
-        EXPECT_EQ(error, setting.Error);
+        EXPECT_EQ(ErrorOf([&] { setting.Set(model.Trace, u"X"_s); }), setting.Error);
         EXPECT_EQ(setting.Get(model.Trace), before);
     }
 }
@@ -142,6 +135,6 @@ TEST(TraceNames, CaptionOfTransmissionTellsOfTheFrequencyOffset) {
     EXPECT_EQ(ParameterCaption(model.Trace), u"SC21"_s);
     model.Trace.SelectParameterByIndex(2);
     EXPECT_EQ(ParameterCaption(model.Trace), u"Abs A"_s);
-    model.Trace.SelectFormatByIndex(1);
+    model.Trace.SetFormat(TTraceFormat::SWR);
     EXPECT_EQ(FormatCaption(model.Trace.Settings().TraceFormat), u"SWR"_s);
 }
