@@ -419,6 +419,13 @@ void TEmiStringGrid::updateGeometries() {
 // A drag over the cells selects nothing.
 void TEmiStringGrid::mouseMoveEvent(QMouseEvent*) {}
 
+// Where Tab goes through the cells, it leaves the table behind the last one.
+bool TEmiStringGrid::focusNextPrevChild(bool next) {
+    const bool atEnd =
+        next ? Col() == ColCount() - 1 && Row() == RowCount() - 1 : Col() == FixedCols() && Row() == FixedRows();
+    return atEnd ? QAbstractScrollArea::focusNextPrevChild(next) : QTableView::focusNextPrevChild(next);
+}
+
 void TEmiStringGrid::keyPressEvent(QKeyEvent* event) {
     const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;

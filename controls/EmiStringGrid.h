@@ -68,6 +68,7 @@ public:
     void EndUpdate();
 
 protected:
+    bool focusNextPrevChild(bool next) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void updateGeometries() override;

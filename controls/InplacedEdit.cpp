@@ -293,6 +293,15 @@ bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
         case Qt::Key_Escape:
             Close(false, true);
             return true;
+        case Qt::Key_Tab:
+        case Qt::Key_Backtab: {
+            // To the next cell of a table; elsewhere it ends the entry as Enter does.
+            const QPointer<QWidget> owner = parentWidget();
+            Close(true, true);
+            QKeyEvent key(event.type(), event.key(), event.modifiers());
+            if (owner && owner->hasFocus()) QApplication::sendEvent(owner, &key);
+            return true;
+        }
         default:
             break;
     }

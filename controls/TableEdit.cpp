@@ -27,6 +27,7 @@ TTableEdit::TTableEdit(const QString& name, const QString& caption, std::functio
     Grid->setAccessibleName(TranslateText(caption));
     NestWidgets({this, outer, inner, Grid});
     setFocusProxy(Grid);
+    Grid->setTabKeyNavigation(true);
     Grid->SetCellAlign(Qt::AlignCenter);
     Grid->SetOnGetText([this](int column, int row) {
         if (column == 0) return QString::number(row);

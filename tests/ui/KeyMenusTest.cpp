@@ -374,6 +374,16 @@ TEST(KeyMenus, SegmentsAreEditedInTheirTable) {
         EXPECT_EQ(grid->Cells(cell.Column, 2), cell.Shown);
     }
     EXPECT_EQ(program.Range().Segments[1].Points, 51);
+    // A row is filled from cell to cell, and what follows isn't typed into a table that lies behind.
+    program.EnterCell(*grid, 2, 2, u"30"_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(grid->Col(), 3);
+    program.EnterCell(*grid, 3, 2, u"101"_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(grid->Col(), 4);
+    QTest::keyClick(grid, Qt::Key_Tab);
+    EXPECT_FALSE(qobject_cast<TEmiStringGrid*>(QApplication::focusWidget()));
+    EXPECT_EQ(program.Range().Segments[1].Points, 101);
     program.Press(u"btSegmDelete"_s);
     EXPECT_EQ(program.Range().Segments.size(), 1u);
     // By keyboard: out of the table, then out of the menu.

@@ -63,6 +63,7 @@ void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::
 }
 
 void AddTable(TMainModule& main, const QString& bar, TTableFrame* table, std::function<void()> refresh) {
+    table->hide();  // else it takes the keyboard while it lies behind another
     main.MainFrm.Keys.HandleBar(bar + QStringLiteral("Show"), [=, &main, refresh = std::move(refresh)] {
         refresh();
         main.MainFrm.ShowTable(*table);
