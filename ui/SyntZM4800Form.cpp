@@ -47,7 +47,7 @@ TSyntZM4800Form::TSyntZM4800Form(TMainModule& main)
     delays->AddNumber(u"edMeasureDelay"_s, u"Измерения, мкс"_s, FSettings.MeasureDelay);
     delays->AddNumber(u"edBackScanDelay"_s, u"Обратный ход, мкс"_s, FSettings.BackScanDelay);
     delays->AddNumber(u"edSwitchDelay"_s, u"Коммутация, мкс"_s, FSettings.SwitchDelay);
-    left->addWidget(delays);
+    middle->addWidget(delays);
 
     auto* const shifts = new TServiceGroup(*this, u" Сдвиг [0.3-:-600], [600-:-1300] МГц "_s, 2);
     shifts->AddNumber(u"edSignalShift1"_s, u"Сигнал"_s, FSettings.SignalShift1);
@@ -131,7 +131,7 @@ void TSyntZM4800Form::AddLevels(QBoxLayout& column) {
 
 void TSyntZM4800Form::AddSpurTests(QBoxLayout& column) {
     const auto add = [&](int number, bool& off) {
-        auto* const group = new TServiceGroup(*this, u" Алгоритм обнаружения игл №%1 "_s.arg(number), 3);
+        auto* const group = new TServiceGroup(*this, u" Алгоритм обнаружения игл №%1 "_s.arg(number), 2);
         group->AddSwitch(u"cbOff%1"_s.arg(number), u"Отключить"_s, off);
         column.addWidget(group);
         return group;

@@ -32,6 +32,8 @@ struct TServiceMenu : TRunningProgram {
         Form = Window.findChild<QDialog*>(QString::fromLatin1(name));
         if (!Form) throw std::logic_error(name);
         EXPECT_TRUE(QTest::qWaitForWindowActive(Form));
+        const QRect screen = Form->screen()->availableGeometry();
+        EXPECT_TRUE(WaitUntil([&] { return screen.contains(Form->frameGeometry()); })) << "its buttons are in sight";
     }
     template <class T>
     T& Find(const char* name) {
@@ -119,6 +121,7 @@ TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
 
 TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
     TServiceMenu program(3);
+    EXPECT_FALSE(program.Window.Keys.Key(u"btEEPROM"_s).isEnabled()) << "another layout";
     const TSynt6207& planner = program.Instrument.Synt6207;
     program.Open("Synt6207");
     program.Type("edDownMixerBand", u"1100"_s);
