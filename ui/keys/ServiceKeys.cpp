@@ -239,13 +239,20 @@ void AddServiceKeys(TMainModule& main) {
     AddMemoryKeys(main);
 }
 
-// The last keys are for those who know the hardware.
+// Not every family can do everything. The last keys are for those who know the hardware.
 void FitServiceMenu(TMainModule& main) {
     const TKeyTables& keys = main.MainFrm.Keys;
     const auto removeLast = [&keys](const QString& bar, int count) {
         while (count-- > 0) keys.Bar(bar).RemoveLastButton();
     };
-    if (main.Instrument.Device.Facts().Ports == 4) keys.Key(u"btFactoryCal"_s).SetLink(&keys.Bar(u"bbQJFactoryCal"_s));
+    const TKeyWriter show(keys);
+    const TDevice& device = main.Instrument.Device;
+    for (const QString& key : {u"btFactoryCal"_s, u"btEEPROM"_s, u"btPowerCalibrate"_s})
+        show.Enable(key, device.Facts().FactoryDataEnd > 0);
+    show.Enable(u"btPowerCalPort"_s, device.Facts().Ports == 4);
+    show.Enable(u"btCheckSpacing"_s, device.Facts().StoredShifts);
+    show.Enable(u"btSearchNeedles"_s, device.Kind() == TModelKind::ZM4800);
+    if (device.Facts().Ports == 4) keys.Key(u"btFactoryCal"_s).SetLink(&keys.Bar(u"bbQJFactoryCal"_s));
     if (main.ServiceMenu < TServiceBuild::Full) {
         removeLast(u"bbService"_s, 3);
         removeLast(u"bbEEPROM"_s, 3);
