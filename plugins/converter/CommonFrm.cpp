@@ -15,6 +15,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "bus/Names.h"
 #include "controls/ControlLook.h"
 #include "controls/EmiStringGrid.h"
 #include "controls/LbButton.h"
@@ -98,11 +99,7 @@ QString DescribeRemoval(const TDeembedding& done, const TReferenceModel& model, 
 QString FailureText(const TBusError& error) {
     switch (error.Kind) {
         case TBusError::TKind::Gone:
-            return TranslateText(
-                       u"Failed to initialize the COM server.\nCheck the registration of the type library."_s) +
-                   u"\n\n"_s +
-                   TranslateText(
-                       u"The analyzer program does not run any more. Start this plug-in from its menu again."_s);
+            return TranslateText(u"The analyzer program has ended. Start it again, then press the button again."_s);
         case TBusError::TKind::NoAnswer:
             return TranslateText(u"The analyzer program does not answer. Try again when it is no longer busy."_s);
         default:
@@ -403,6 +400,8 @@ QCoro::Task<> TCommonFrm::Drive(QCoro::Task<QString> (TCommonFrm::*work)()) {
         co_return;
     } catch (const TBusError& error) {
         failure = FailureText(error);
+        // The next press is for whichever program runs then.
+        if (error.Kind == TBusError::TKind::Gone) qunsetenv(ServiceVariable);
     } catch (const TFileError& error) {
         failure = error.Text;
     }

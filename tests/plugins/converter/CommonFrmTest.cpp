@@ -35,10 +35,13 @@ protected:
         StartProgram();
         Open();
     }
-    ~CommonFrm() override { SetErrorReporter({}); }
+    ~CommonFrm() override {
+        SetErrorReporter({});
+        qunsetenv(ServiceVariable);
+    }
 
-    void StartProgram() {
-        Program.emplace(Bus, AnalyzerService);
+    void StartProgram(const QString& service = AnalyzerService) {
+        Program.emplace(Bus, service);
         Program->Properties = {{u"/ Ready"_s, true},
                                {u"/SCPI/SERVice/CHANnel/1 ACTive"_s, 1},
                                {u"/SCPI/SENSe/1/FREQuency DATA"_s, QVariant::fromValue(QList<double>{3e5, 1.3e9})},
@@ -101,9 +104,14 @@ TEST_F(CommonFrm, TakesTheReferenceOutAndPutsItBack) {
 }
 
 TEST_F(CommonFrm, OutlivesTheProgramAndDrivesTheNextOne) {
+    const QString starter = InstanceService(7);
+    qputenv(ServiceVariable, starter.toLatin1());
+    StartProgram(starter);
+    Click("btApply");
+    EXPECT_TRUE(State().startsWith(u"REF removed"));
     Program.reset();
     Click("btApply");
-    EXPECT_TRUE(TakeMessage().startsWith(u"Failed to initialize the COM server.")) << "it has ended";
+    EXPECT_TRUE(TakeMessage().startsWith(u"The analyzer program has ended."));
     EXPECT_EQ(State(), u"");
     StartProgram();
     Click("btApply");
