@@ -6,6 +6,8 @@
 
 #include "controls/ValueEntry.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 constexpr qsizetype LongestNumber = 15;
@@ -54,6 +56,12 @@ bool TNumberLine::Type(QChar character) {
         if (rest.size() < LongestNumber) insert(sign + character);
     } else if (character == u'.' || character == u',') {
         if (!rest.contains(u'.')) insert(sign + u'.');
+    } else if (character.toUpper() == u'E') {
+        // Dropped in the middle, 2E9 would become 29.
+        if (!rest.isEmpty() && rest.back().isDigit() && !rest.contains(u'E') && cursorPosition() == text().size())
+            insert(u"E"_s);
+    } else if (character == u'-' && !hasSelectedText() && text().endsWith(u'E')) {
+        insert(u"-"_s);
     } else if (character == u'-') {
         const int position = cursorPosition();
         const int shift = text().startsWith(u'-') ? -1 : 1;

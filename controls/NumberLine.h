@@ -17,8 +17,8 @@ public:
     // Whether anybody typed since ShowNumber().
     bool Touched() const noexcept { return FTouched; }
 
-    // A digit, "." , "," or "-", as if typed. Returns whether it is one of them, also when it has no place in the
-    // number.
+    // A digit, ".", ",", "-" or the "E" of an exponent, as if typed. Returns whether it is one of them, also when it
+    // has no place in the number.
     bool Type(QChar character);
 
     // Replaces everything, as if typed.

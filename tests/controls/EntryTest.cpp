@@ -71,6 +71,9 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
         {30, "--5", Qt::Key_Return, {5}},
         {-10, "-5.5", Qt::Key_Return, {-5.5}},
         {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
+        {300, "2.5e9", Qt::Key_Return, {2.5e9}},
+        {300, "-5E-7e", Qt::Key_Return, {-5e-7}},
+        {300, "2e", Qt::Key_Return, {}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Typed);
