@@ -200,5 +200,6 @@ TEST(PipeThreads, ALostDeviceEndsBothThreads) {
     TThreads link;
     link.Writer.SendCommands(std::vector<TCmdRequest>(100000));
     link.Device->Unplug();
+    link.Writer.SendCommands(std::vector<TCmdRequest>(1));  // the others may have been written already
     EXPECT_TRUE(Until([&] { return link.Failed == 2; }));
 }
