@@ -90,7 +90,8 @@ void TProgramRun::LoadServer() {
 // ---- End
 
 bool TProgramRun::LosesCalibrations() const {
-    if (FProgram.Instrument.Device.AutoSave() && FProgram.StateFiles.KeepsCalibrations()) return false;
+    const bool kept = FProgram.Instrument.Device.AutoSave() && FProgram.StateFiles.KeepsCalibrations();
+    if (kept && !FUnwritten.contains(LastState())) return false;
     for (int i = 0; i < MaxChannelCount; ++i)
         if (FProgram.Channels.ChannelView(i)->Calibr().IsUnsaved()) return true;
     return false;
@@ -161,8 +162,10 @@ QCoro::Task<> TProgramRun::SaveSoon() {
     const auto write = [files = FKeptFiles] { return files->Write(); };
     const std::vector<TKeptFiles::TFailure> failures = co_await RunInThread(write);
     // Where nothing at all can be saved, that is no news for somebody who has only started the program.
+    const std::set<QString> told = std::exchange(FUnwritten, {});
+    for (const auto& failure : failures) FUnwritten.insert(failure.Path);
     for (const auto& [path, text] : failures)
-        if (path != SettingsFile() && FTold.insert(path).second) ReportError(text);
+        if (path != SettingsFile() && !told.contains(path)) ReportError(text);
 }
 
 void TProgramRun::PutFiles() {

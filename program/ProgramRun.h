@@ -62,5 +62,5 @@ private:
     const std::shared_ptr<TKeptFiles> FKeptFiles = std::make_shared<TKeptFiles>();
     TListeners FChanges;
     bool FSaving = false;
-    std::set<QString> FTold;  // which of them could not be written, so that it is said once
+    std::set<QString> FUnwritten;  // those that the disk did not take the last time, which has been said
 };

@@ -90,6 +90,29 @@ TEST(MainWindow, ClosingItAsksWhenACalibrationWouldBeLost) {
     }
 }
 
+TEST(MainWindow, ClosingItAsksWhileTheDiskDoesNotTakeACalibration) {
+    const auto restore = qScopeGuard([scale = DelayScale.exchange(0.01)] {
+        DelayScale = scale;
+        SetErrorReporter({});
+    });
+    TRunningProgram program;
+    QStringList errors;
+    SetErrorReporter([&errors](const QString& text) { errors += text; });
+    const QString inTheWay = DataFolder(u"State") + u"Last.cfg"_s;
+    ASSERT_TRUE(QDir().mkpath(inTheWay));
+    program.Program.StateFiles.SetSaveType(TSaveType::Cal);
+    program.Instrument.Device.SetAutoSave(true);
+    TCalibr& calibr = program.View.Calibr();
+    calibr.WriteStandardData(TStdSlot::Short, 0, 0, std::vector<TComplex>(201, -0.5), program.View.Range());
+    calibr.ApplyCalibration(TCalMethod::ShortResponse, 0, 0);
+    const TProgramRun& run = program.Program.ProgramRun;
+    EXPECT_TRUE(WaitUntil([&] { return run.LosesCalibrations(); }));
+    EXPECT_EQ(errors.size(), 1);
+    QDir().rmdir(inTheWay);
+    program.View.Range().SetIFBW(1000);
+    EXPECT_TRUE(WaitUntil([&] { return !run.LosesCalibrations(); }));
+}
+
 TEST(MainWindow, FunctionKeysPressTheSoftKeys) {
     const struct {
         TSoftKeyShortcut Shortcut;
