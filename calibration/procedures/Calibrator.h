@@ -126,7 +126,7 @@ private:
     QCoro::Task<bool> CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure = nullptr);
     bool IsCompared(int port) const noexcept;
     // Before a thru is measured: its terms hold for both, so that the receiver must be known.
-    QCoro::Task<bool> CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame* procedure = nullptr);
+    QCoro::Task<bool> CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame& procedure);
     // After each sweep: it may show that a silent port hears something now.
     QCoro::Task<> CompareSilentPorts();
 

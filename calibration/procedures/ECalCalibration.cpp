@@ -263,12 +263,14 @@ QCoro::Task<> TECal::OrientPorts(TModuleRun& run) {
 }
 
 QCoro::Task<bool> TECal::PerformAutoOrientation(int receiver, int source) {
+    co_await TProcedureFrame::MakeWay(FProcedures);
     TModuleRun run(*this, receiver, source);
     co_await Report(OrientPath(run));
     co_return run.Receiver == receiver;
 }
 
 QCoro::Task<> TECal::PerformAutoOrientation() {
+    co_await TProcedureFrame::MakeWay(FProcedures);
     TModuleRun run(*this, 0, 0);
     co_await Report(OrientPorts(run));
 }
@@ -281,6 +283,7 @@ void TECal::CheckOrientation(const TModuleRun& run) const {
 // ---- Calibration
 
 QCoro::Task<> TECal::Calibrate(int channel, int receiver, int source) {
+    co_await TProcedureFrame::MakeWay(FProcedures);
     TModuleRun run(*this, receiver, source);
     co_await Report(CalibrateChannel(run, channel));
 }
@@ -356,6 +359,7 @@ QCoro::Task<> TECal::MeasureStandards(TModuleRun& run, int channel) {
 // ---- Confidence check
 
 QCoro::Task<> TECal::ConfidenceCheck(int channel, int receiver, int source) {
+    co_await TProcedureFrame::MakeWay(FProcedures);
     TModuleRun run(*this, receiver, source);
     co_await Report(CheckChannel(run, channel));
 }

@@ -65,10 +65,10 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     // The others keep their factory data in another form.
     if (FModule.Instrument.Device.Facts().FactoryDataEnd == 0) co_return false;
     const TPortPair pair = SelectedPortPair(slot);
-    const bool compared = co_await CompareAtThru(slot, pair);
-    if (!compared) co_return false;
-    auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true, .Raw = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true});
     if (!frame) co_return false;
+    const bool compared = co_await CompareAtThru(slot, pair, *frame);
+    if (!compared) co_return false;
     frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
     frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, true);
     TRange& range = frame->TemporaryRange();
@@ -89,7 +89,7 @@ QCoro::Task<> TCalibrator::ApplyFactoryCalibration() {
     factory.ApplyCalibration(TCalMethod::EnhancedResponse, path.Receiver, path.Source);
     // With four ports there are several paths, and the instrument takes the terms of all of them.
     if (FModule.Instrument.Device.Facts().Ports == 4 && WriteFactoryRecords(factory).isEmpty()) {
-        const auto frame = TProcedureFrame::Begin(FProcedures, {});
+        const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
         FModule.Scanner.RebuildAll();
         co_return;
     }

@@ -145,7 +145,7 @@ QCoro::Task<bool> TCalibrator::InstallPowerTable(std::vector<TPowerCalPoint> tab
 // ---- ZM4800
 
 QCoro::Task<bool> TCalibrator::MeasurePowerTable() {
-    auto frame = TProcedureFrame::Begin(FProcedures, {.Raw = true, .InternalTrigger = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true, .InternalTrigger = true});
     if (!frame) co_return false;
     FMeasuredPowerTable.clear();
     CheckOutput();
@@ -201,7 +201,7 @@ void TCalibrator::CancelPowerCalibration() {
 
 QCoro::Task<std::vector<TQJv1PowerCalPoint>> TCalibrator::MeasureQJPowerTable() {
     std::vector<TQJv1PowerCalPoint> nothing;
-    auto frame = TProcedureFrame::Begin(FProcedures, {.Raw = true, .InternalTrigger = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true, .InternalTrigger = true});
     if (!frame) co_return nothing;
     CheckOutput();
     MeasureBareSource(*frame);

@@ -177,7 +177,7 @@ QCoro::Task<> TFlashMemory::ReadFactoryData() {
 }
 
 QCoro::Task<bool> TFlashMemory::Load() {
-    const auto frame = TProcedureFrame::Begin(FProcedures, {});
+    const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     co_await ReadFactoryData();
     FModule.Scanner.RebuildAll();
@@ -186,7 +186,7 @@ QCoro::Task<bool> TFlashMemory::Load() {
 
 QCoro::Task<bool> TFlashMemory::Save() {
     if (!HasFactoryData()) co_return false;
-    const auto frame = TProcedureFrame::Begin(FProcedures, {});
+    const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
 
     // They would lie elsewhere, or be overwritten.
@@ -219,7 +219,7 @@ QCoro::Task<bool> TFlashMemory::Save() {
 
 QCoro::Task<bool> TFlashMemory::Check() {
     if (!HasFactoryData()) co_return false;
-    const auto frame = TProcedureFrame::Begin(FProcedures, {});
+    const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     const int connection = FModule.Scanner.ConnectionNumber();
     const uint32_t begin = Facts().SerialAddress;
@@ -258,7 +258,7 @@ QCoro::Task<bool> TFlashMemory::Check() {
 
 QCoro::Task<bool> TFlashMemory::Clear() {
     if (!HasFactoryData()) co_return false;
-    const auto frame = TProcedureFrame::Begin(FProcedures, {});
+    const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     const TRunning running(*this, TFlashTask::Write);
     co_await WriteArea(QByteArray(AreaSize(), '\xFF'), {});
@@ -267,7 +267,7 @@ QCoro::Task<bool> TFlashMemory::Clear() {
 
 QCoro::Task<bool> TFlashMemory::Backup(QString path) {
     if (!HasFactoryData()) co_return false;
-    const auto frame = TProcedureFrame::Begin(FProcedures, {});
+    const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     const TRunning running(*this, TFlashTask::Backup);
     const uint32_t begin = Facts().SerialAddress;
@@ -280,7 +280,7 @@ QCoro::Task<bool> TFlashMemory::Backup(QString path) {
 QCoro::Task<bool> TFlashMemory::Restore(QString path) {
     if (!HasFactoryData()) co_return false;
     {
-        const auto frame = TProcedureFrame::Begin(FProcedures, {});
+        const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
         if (!frame) co_return false;
         // That of another model has another size.
         if (QFileInfo(path).size() != AreaSize()) FailBySize();

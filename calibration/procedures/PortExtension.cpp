@@ -98,7 +98,7 @@ bool TAutoPortExtension::IsDone(TExtStandard standard, int port) const noexcept 
 }
 
 QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
-    auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true});
     if (!frame) co_return false;
     const int port = Port();
     TRangeView& view = FProcedures.Channels.ActiveChannelView();

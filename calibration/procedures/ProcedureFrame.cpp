@@ -33,6 +33,7 @@ public:
         }
         for (const TDisabled& disabled : FDisabled) disabled.Correction.Resume();
         FProcedures.Running = FOuter;
+        FProcedures.Ended.Fire();
         GuardedEvent([this] { Scanner().Return(FLoan); });
         for (const TDisabled& disabled : FDisabled)
             if (disabled.OnAfterwards) GuardedEvent([&] { disabled.Correction.Set(false); });
@@ -48,6 +49,7 @@ public:
     TRunningProcedure& operator=(const TRunningProcedure&) = delete;
 
     TProcedures& Procedures() const noexcept { return FProcedures; }
+    bool GivesWay() const noexcept { return FOptions.GivesWay; }
 
     TRange& Own(std::unique_ptr<TRange> range) {
         FTemporary.push_back(std::move(range));
@@ -119,6 +121,20 @@ std::optional<TProcedureFrame> TProcedureFrame::Begin(TProcedures& procedures, c
     return TProcedureFrame(std::make_unique<TRunningProcedure>(procedures, options));
 }
 
+QCoro::Task<std::optional<TProcedureFrame>> TProcedureFrame::BeginFirst(TProcedures& procedures,
+                                                                        TFrameOptions options) {
+    co_await MakeWay(procedures);
+    co_return Begin(procedures, options);
+}
+
+QCoro::Task<> TProcedureFrame::MakeWay(TProcedures& procedures) {
+    while (procedures.Running && procedures.Running->GivesWay()) {
+        procedures.Channels.ScannerModule.Wait.Cancel(true);
+        const TWaitEnd end = co_await procedures.Ended.Wait();
+        if (end != TWaitEnd::Event) co_return;
+    }
+}
+
 TProcedureFrame TProcedureFrame::Inner(const TFrameOptions& options) {
     return TProcedureFrame(std::make_unique<TRunningProcedure>(FProcedure->Procedures(), options));
 }
@@ -126,6 +142,7 @@ TProcedureFrame TProcedureFrame::Inner(const TFrameOptions& options) {
 TProcedureFrame::TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept
     : FProcedure(std::move(procedure)) {}
 TProcedureFrame::TProcedureFrame(TProcedureFrame&&) noexcept = default;
+TProcedureFrame& TProcedureFrame::operator=(TProcedureFrame&&) noexcept = default;
 TProcedureFrame::~TProcedureFrame() = default;
 
 TRange& TProcedureFrame::TemporaryRange() {

@@ -17,12 +17,13 @@ struct TFrameOptions {
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
     bool SourceOff = false;        // the analyzer sends no signal
     bool StartUp = false;          // belongs to the start-up: before it is through nobody else may begin
+    bool GivesWay = false;         // nobody has asked for it: it ends when somebody asks for another one
 };
 
 // The loan of the engine: what every procedure that measures begins with.
 //
 //     QCoro::Task<bool> TCalibrator::MeasureSomething(int channel) {
-//         auto frame = TProcedureFrame::Begin(FProcedures, {.Restart = true, .Raw = true});
+//         auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true});
 //         if (!frame) co_return false;
 //         TRange& range = frame->TemporaryRange();
 //         range.SetPoints(11);
@@ -39,11 +40,14 @@ public:
     // None before the analyzer is ready and while another procedure is under way; when that one is waiting for its
     // sweep, it is cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
     static std::optional<TProcedureFrame> Begin(TProcedures& procedures, const TFrameOptions& options);
+    // The same for what people and clients ask for, once a procedure that gives way has ended.
+    static QCoro::Task<std::optional<TProcedureFrame>> BeginFirst(TProcedures& procedures, TFrameOptions options);
+    static QCoro::Task<> MakeWay(TProcedures& procedures);
     // For a step of this procedure that is a procedure of its own. It ends before this frame does.
     TProcedureFrame Inner(const TFrameOptions& options);
 
     TProcedureFrame(TProcedureFrame&&) noexcept;
-    TProcedureFrame& operator=(TProcedureFrame&&) = delete;
+    TProcedureFrame& operator=(TProcedureFrame&&) noexcept;
     ~TProcedureFrame();
 
     // What is measured: a range that lives as long as the frame, with the stimulus of a new channel or that of another

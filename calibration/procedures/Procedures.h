@@ -5,6 +5,7 @@
 #include "calibration/procedures/FlashMemory.h"
 #include "calibration/procedures/PowerMeter.h"
 #include "calibration/procedures/ProcedureHost.h"
+#include "foundation/Waits.h"
 
 class TChannels;
 class TRunningProcedure;
@@ -22,6 +23,7 @@ struct TProcedures {
 
     // Who has borrowed the engine; null when nobody has. A TProcedureFrame enters itself.
     TRunningProcedure* Running = nullptr;
+    TWaitEvent Ended;  // one of them
 
     TPowerMeter PowerMeter;
     TFlashMemory Flash;

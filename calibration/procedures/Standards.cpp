@@ -8,9 +8,9 @@
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 
-static std::optional<TProcedureFrame> Begin(TProcedures& procedures, TProcedureFrame* outer) {
-    if (outer) return outer->Inner({.Raw = true});
-    return TProcedureFrame::Begin(procedures, {.Restart = true, .Raw = true});
+static QCoro::Task<std::optional<TProcedureFrame>> Begin(TProcedures& procedures, TProcedureFrame* outer) {
+    if (outer) co_return outer->Inner({.Raw = true});
+    co_return co_await TProcedureFrame::BeginFirst(procedures, {.Restart = true, .Raw = true});
 }
 
 QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure) {
@@ -19,13 +19,13 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     TRange& range = view->Range();
     // Others may select other ports while it lasts.
     const auto [r, s] = SelectedPortPair(slot);
-    auto frame = Begin(FProcedures, procedure);
+    auto frame = co_await Begin(FProcedures, procedure);
     if (!frame) co_return false;
     if (range.Settings().FOMState)
         throw TAbortError(RemoteErrors::Execution.Number,
                           TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
 
-    const bool compared = co_await CompareAtThru(slot, {r, s}, &*frame);
+    const bool compared = co_await CompareAtThru(slot, {r, s}, *frame);
     if (!compared) co_return false;
 
     // Perhaps no trace needs this port.

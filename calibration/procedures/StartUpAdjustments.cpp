@@ -175,7 +175,9 @@ QCoro::Task<bool> TCalibrator::VcoCalibration() {
 }
 
 QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure) {
-    auto frame = procedure ? procedure->Inner(Options) : TProcedureFrame::Begin(FProcedures, Options);
+    TFrameOptions options = Options;
+    options.GivesWay = FModule.Scanner.Ready();
+    auto frame = procedure ? procedure->Inner(Options) : TProcedureFrame::Begin(FProcedures, options);
     if (!frame) co_return false;
     std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
     const std::array<TComplex, 4> former = std::exchange(factors, {1, 1, 1, 1});
@@ -214,22 +216,34 @@ bool TCalibrator::IsCompared(int port) const noexcept {
            FModule.Factory.AlternativeIfFactors[static_cast<size_t>(port)] != 1.0;
 }
 
-QCoro::Task<bool> TCalibrator::CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame* procedure) {
+QCoro::Task<bool> TCalibrator::CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame& procedure) {
     if (slot != TStdSlot::Thru || IsCompared(pair.Receiver)) co_return true;
-    co_return co_await CompareIntermediateFrequencies(pair.Source, LowestComparison, procedure);
+    co_return co_await CompareIntermediateFrequencies(pair.Source, LowestComparison, &procedure);
 }
 
 QCoro::Task<> TCalibrator::CompareSilentPorts() {
     TScanner& scanner = FModule.Scanner;
     const bool busy = FProcedures.Running || FModule.Wait.IsWaiting();
-    if (busy || scanner.TriggerMode() != TTriggerMode::Continuous) co_return;
+    // Triggers from elsewhere would be lost meanwhile.
+    const auto isFree = [&scanner] {
+        return scanner.TriggerMode() == TTriggerMode::Continuous &&
+               scanner.TriggerInput.TriggerSource() == TTriggerSource::Int;
+    };
+    if (busy || !isFree()) co_return;
     for (const int port : FSilentPorts) {
+        if (IsCompared(port)) continue;
         const auto heard = BestHeard(scanner, port);
         if (!heard) continue;
         // Once: a signal that is never steady would hold up the sweeps again and again.
         std::erase(FSilentPorts, port);
+        const TListener onTrigger = scanner.OnChange.Listen([this, isFree] {
+            if (!isFree()) FModule.Wait.Cancel(true);
+        });
         const bool done = co_await CompareIntermediateFrequencies(heard->Source, heard->Frequency);
-        if (done) scanner.RestartAveraging();
+        if (done)
+            scanner.RestartAveraging();
+        else
+            FSilentPorts.push_back(port);
         co_return;
     }
 }

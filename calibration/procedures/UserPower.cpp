@@ -109,7 +109,7 @@ QCoro::Task<TSourceLevels> TCalibrator::MeasureLevels(TProcedureFrame& frame, TR
 // ---- Procedures
 
 QCoro::Task<bool> TCalibrator::ZeroPowerSensor() {
-    auto frame = TProcedureFrame::Begin(FProcedures, {.InternalTrigger = true, .SourceOff = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.InternalTrigger = true, .SourceOff = true});
     if (!frame) co_return false;
     // Some analyzers learn by the frames of a sweep that their source is off.
     TRange& range = frame->TemporaryRange();
@@ -126,7 +126,7 @@ QCoro::Task<bool> TCalibrator::ZeroPowerSensor() {
 }
 
 QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
-    auto frame = TProcedureFrame::Begin(FProcedures, {.InternalTrigger = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.InternalTrigger = true});
     if (!frame) co_return false;
     TRangeView& view = FProcedures.Channels.ActiveChannelView();
     CheckSource();
@@ -168,7 +168,7 @@ double TCalibrator::RatedSourcePower(double f) const noexcept {
 // ---- Linearity
 
 QCoro::Task<std::optional<TCalibrator::TLinearity>> TCalibrator::LinearityCheck() {
-    auto frame = TProcedureFrame::Begin(FProcedures, {.Raw = true, .InternalTrigger = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true, .InternalTrigger = true});
     if (!frame) co_return std::nullopt;
     CheckOutput();
     MeasureBareSource(*frame);

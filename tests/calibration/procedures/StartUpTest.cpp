@@ -138,6 +138,31 @@ TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
     EXPECT_TRUE(MeasuresRight(4));
 }
 
+// A person who has connected something wants to measure it at once.
+TEST_F(OpenStart, TheComparisonGivesWay) {
+    Analyzer.Connect(Duts::BandPass(1000, 300), 1, 3);
+    const auto whenItCompares = [&](const std::function<void()>& work) {
+        bool compares = false;
+        const TListener listener = Scanner.OnStateChange.Listen([&] {
+            const bool now = Procedures.Running && Scanner.State() == TScannerState::Meas;
+            if (now && !std::exchange(compares, true)) CallOnMain(work);
+        });
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        return WaitUntil([&] { return compares; });
+    };
+    bool calibrated = false;
+    const auto calibrate = [&] { calibrated = RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Open)); };
+    ASSERT_TRUE(whenItCompares(calibrate));
+    EXPECT_TRUE(WaitUntil([&] { return calibrated; }, 5000));
+
+    ASSERT_TRUE(whenItCompares([&] { Scanner.SetTriggerMode(TTriggerMode::Hold); })) << "it tries again";
+    EXPECT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
+    EXPECT_TRUE(Sweep());
+    EXPECT_FALSE(MeasuresRight(3));
+    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(3); }));
+}
+
 TEST_F(OpenStart, PortsAreComparedBeforeAThruIsMeasured) {
     Analyzer.Connect(Duts::Thru(), 1, 3);
     ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));
