@@ -166,20 +166,23 @@ TEST(Calibration, EveryMethodFindsAKnownDevice) {
 }
 
 TEST(Calibration, HoldsWhereverItIsUsed) {
-    TBench bench(3);
-    bench.Ask("SENS:SWE:POIN 401");
-    bench.Calibrate("ERES 2,1", "solti", Isolator());
-    EXPECT_LT(bench.Difference(), Exact);  // over the calibration of the factory
-    bench.Ask("SOUR:POW -20");
-    EXPECT_LT(bench.Difference(), Exact);
-    bench.Ask("MMEM:STOR:STYP CDST;:MMEM:STOR 'Calibrated';:SYST:PRES");
-    EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE1?"), "NONE,1,1");
-    bench.Ask("MMEM:LOAD 'Calibrated'");
-    EXPECT_LT(bench.Difference(), Exact);
-    bench.Ask("SENS:FREQ:STAR 201.2MHZ;STOP 903.1MHZ;:SENS:SWE:POIN 77");
-    EXPECT_EQ(bench.Program.View.CorrectionState(), TCorrectionState::Inside);
-    EXPECT_LT(bench.Difference(), Exact);
-    EXPECT_EQ(bench.Errors(), "");
+    for (const auto& [model, driver, receiver] : {std::tuple(3, 1, 2), {7, 2, 4}}) {
+        SCOPED_TRACE(model);
+        TBench bench(model, driver, receiver);
+        bench.Ask("SENS:SWE:POIN 801");
+        bench.Calibrate("ERES" + bench.Path, "solti", Isolator());
+        EXPECT_LT(bench.Difference(), Exact);  // over the calibration of the factory
+        bench.Ask("SOUR:POW -20");
+        EXPECT_LT(bench.Difference(), Exact);
+        bench.Ask("MMEM:STOR:STYP CDST;:MMEM:STOR 'Calibrated';:SYST:PRES");
+        EXPECT_EQ(bench.Client->Ask("SENS:CORR:TYPE1?").substr(0, 4), "NONE");
+        bench.Ask("MMEM:LOAD 'Calibrated'");
+        EXPECT_LT(bench.Difference(), Exact);
+        bench.Ask("SENS:FREQ:STAR 201.2MHZ;STOP 903.1MHZ;:SENS:SWE:POIN 77");
+        EXPECT_EQ(bench.Program.View.CorrectionState(), TCorrectionState::Inside);
+        EXPECT_LT(bench.Difference(), Exact);
+        EXPECT_EQ(bench.Errors(), "");
+    }
 }
 
 TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {

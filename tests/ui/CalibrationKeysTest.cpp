@@ -66,6 +66,59 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
     }
 }
 
+// A person is guided over the standards; then what the method can correct reads right, over the factory's calibration.
+TEST(CalibrationKeys, MakeTheAnalyzerMeasureWhatIsConnected) {
+    const TDut open = Duts::KitOpen(), shorted = Duts::KitShort(), load = Duts::Load(), thru = Duts::Thru();
+    const struct {
+        std::vector<std::pair<QString, TDut>> Standards;
+        QString Apply;
+        std::vector<TDut> Known;
+    } methods[] = {
+        {{{u"btRespOpen1"_s, open}, {u"btRespLoadO"_s, load}}, u"btRespOpen1Apply"_s, {open, load}},
+        {{{u"btRespShort1"_s, shorted}, {u"btRespLoadS"_s, load}}, u"btRespShort1Apply"_s, {shorted, load}},
+        {{{u"btRespThru1"_s, thru}}, u"btRespThru1Apply"_s, {thru}},
+        {{{u"btRespOpen2"_s, open}, {u"btRespShort2"_s, shorted}, {u"btRespLoad1"_s, load}},
+         u"btRespF1Apply"_s,
+         {Duts::Random(1, 4)}},
+        {{{u"btRespOpen3"_s, open}, {u"btRespShort3"_s, shorted}, {u"btRespLoad2"_s, load}, {u"btRespThru2"_s, thru}},
+         u"btRespERApply"_s,
+         {Duts::Random(1, 4), thru}},
+    };
+    for (const int model : {TwoPortModel, FourPortModel}) {
+        TProgramAtAnalyzer program(model);
+        program.Analyzer.SetNoise(false);
+        program.Program.CalKitsModule.Kits.SelectKit(Duts::KitSlot);
+        TKeyTables& keys = program.Window.Keys;
+        if (model == FourPortModel) keys.Bar(u"bbERSelectPorts"_s).GetButtonByTag(3)->Execute();
+        const auto [r, s] = program.Procedures.Calibrator.SelectedPortPath();
+        program.Channels.ActiveTrace().SetMeasMode(TMeasMode::SPorts, r, s);
+        const auto connect = [&, r = r, s = s](const TDut& device) {
+            program.Analyzer.Disconnect(r + 1);
+            program.Analyzer.Connect(device, s + 1, device.Ports == 2 ? r + 1 : 0);
+        };
+        for (const auto& method : methods) {
+            SCOPED_TRACE(method.Apply.toStdString() + " of model " + std::to_string(model));
+            for (const auto& [key, standard] : method.Standards) {
+                connect(standard);
+                keys.Key(key).Execute();
+                EXPECT_TRUE(WaitUntil([&] { return !program.Procedures.Running; }));
+            }
+            EXPECT_TRUE(WaitUntil([&] { return keys.Key(method.Apply).isEnabled(); }));
+            keys.Key(method.Apply).Execute();
+            for (const TDut& device : method.Known) {
+                connect(device);
+                EXPECT_TRUE(RunTask(program.Module.Wait.Wait({}, true)));
+                const int to = device.Ports == 2 ? r : s;
+                const TFPoints& points = program.Channels.ActiveRange().Points();
+                for (int i = 0; i < points.Count(); ++i) {
+                    const double f = points.Frequency[static_cast<size_t>(i)];
+                    EXPECT_LT(std::abs(points.Result.At(to, s, i) - program.Analyzer.S(to + 1, s + 1, f)), 1e-6) << f;
+                }
+            }
+        }
+    }
+}
+
 TEST(CalibrationKeys, TypedValuesReachTheKitAndThePortExtension) {
     TMenus program;
     TCalKitsModule& module = program.Program.CalKitsModule;

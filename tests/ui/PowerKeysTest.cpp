@@ -14,26 +14,16 @@ using namespace Qt::StringLiterals;
 namespace {
 
 // The program as a person has it who calibrates the power of an analyzer.
-struct TBench : TFreshStart, TTestProgram {
-    explicit TBench(int modelIndex = 0) : TTestProgram(modelIndex), Analyzer(Server, modelIndex) {
-        Server.Attach(Instrument.Device);
-        Window.Start();
-        EXPECT_TRUE(WaitUntil([&] { return Module.Scanner.Ready(); }, 30000));
-        Channels.ActiveRange().SetPoints(21);
-        Sensor = std::make_unique<TSimulatedPowerMeter>(Analyzer, 1);
-    }
-    ~TBench() { Program.ProgramRun.FinalizeProgram(); }
+struct TBench : TProgramAtAnalyzer {
+    explicit TBench(int modelIndex = 0)
+        : TProgramAtAnalyzer(modelIndex, TServiceBuild::Full),
+          Sensor(std::make_unique<TSimulatedPowerMeter>(Analyzer, 1)) {}
 
     QString ResultOf(const QString& key) {
         EXPECT_TRUE(WaitUntil([&] { return !Module.Scanner.Borrowed(); }, 30000));
         return Window.Keys.Key(key).SubCaption();
     }
 
-    TFakeUsbServer Server{-1};
-    TSimulatedAnalyzer Analyzer;
-    TLangModule LangModule;
-    TMainModule Main{LangModule, Program, TServiceBuild::Full};
-    TMainFrm& Window = Main.MainFrm;
     std::unique_ptr<TSimulatedPowerMeter> Sensor;
 };
 

@@ -2,6 +2,7 @@
 
 #include "controls/LangModule.h"
 #include "tests/program/Program.h"
+#include "tests/support/SimulatedAnalyzer.h"
 #include "ui/MainModule.h"
 
 // The program with its window and the emulated analyzer, ready to measure. A calibration module may be at the server.
@@ -15,6 +16,24 @@ struct TRunningProgram : TFreshStart, TTestProgram {
     }
     ~TRunningProgram() { Program.ProgramRun.FinalizeProgram(); }
 
+    TLangModule LangModule;
+    TMainModule Main;
+    TMainFrm& Window = Main.MainFrm;
+};
+
+// The program with its window, at an analyzer that the factory has calibrated.
+struct TProgramAtAnalyzer : TFreshStart, TTestProgram {
+    explicit TProgramAtAnalyzer(int modelIndex, TServiceBuild serviceMenu = TServiceBuild::None)
+        : TTestProgram(modelIndex), Analyzer(Server, modelIndex), Main(LangModule, Program, serviceMenu) {
+        Server.Attach(Instrument.Device);
+        Window.Start();
+        EXPECT_TRUE(WaitUntil([&] { return Module.Scanner.Ready(); }, 30000));
+        Channels.ActiveRange().SetPoints(21);
+    }
+    ~TProgramAtAnalyzer() { Program.ProgramRun.FinalizeProgram(); }
+
+    TFakeUsbServer Server{-1};
+    TSimulatedAnalyzer Analyzer;
     TLangModule LangModule;
     TMainModule Main;
     TMainFrm& Window = Main.MainFrm;
