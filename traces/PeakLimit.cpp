@@ -40,9 +40,10 @@ TPeakLimit::TWindow TPeakLimit::Stimuli() const {
 }
 
 void TPeakLimit::SetStimuli(TWindow stimuli) {
-    if (stimuli == Stimuli()) return;
+    const TTraceAxis::TUnit unit = FTrace.Axis().Unit;
+    if (unit == FStimulusUnit && stimuli == FStimuli) return;
     FStimuli = stimuli;
-    FStimulusUnit = FTrace.Axis().Unit;
+    FStimulusUnit = unit;
     Changed();
 }
 

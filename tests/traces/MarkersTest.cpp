@@ -588,6 +588,14 @@ TEST_F(Limits, TheWindowOfThePeakBelongsToTheUnitOfItsAxis) {
     peak.SetEndArgument(stop - 1);
     EXPECT_EQ(peak.BegArgument(), start);
     EXPECT_TRUE(peak.Failed());
+
+    // Also the ends of a sweep are a window, once somebody has set them.
+    Model.Range.SetSweepMode(TSweepMode::LIN);
+    peak.SetEndArgument(3000);
+    Model.Range.SetSweepMode(TSweepMode::POW);
+    peak.SetBegArgument(start);
+    Model.Range.SetStartPower(start + 2);
+    EXPECT_EQ(peak.BegArgument(), start);
 }
 
 }  // namespace
