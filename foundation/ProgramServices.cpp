@@ -1,5 +1,6 @@
 #include "foundation/ProgramServices.h"
 
+#include <fcntl.h>
 #include <spawn.h>
 #include <unistd.h>
 
@@ -65,7 +66,9 @@ TInstanceLock WaitForRestart() {
     qunsetenv(OriginVariable);
     if (origin.size() == 2) {
         while (getppid() == origin[0].toInt()) usleep(10'000);
-        return TInstanceLock(TDescriptor(origin[1].toInt()));
+        TDescriptor file(origin[1].toInt());
+        fcntl(file.Value(), F_SETFD, FD_CLOEXEC);  // whatever this program starts would keep the lock
+        return TInstanceLock(std::move(file));
     }
     TInstanceLock::WaitUntilFree(RestartLockName());
     return {};

@@ -141,6 +141,9 @@ void TProgramRun::ListenToChanges() {
     listen(FProgram.ViewProperties.OnChange);
     listen(FProgram.ScannerModule.Scanner.OnChange);
     listen(FProgram.StateFiles.OnChange);
+    listen(FProgram.Procedures.Calibrator.OnChange);
+    listen(FProgram.Procedures.PowerMeter.OnChange);
+    if (FProgram.RemoteServer) listen(FProgram.RemoteServer->OnChange);
     listen(FProgram.Channels.OnLayoutChange);
     listen(FProgram.Channels.OnActiveChange);
     for (int i = 0; i < MaxChannelCount; ++i) {

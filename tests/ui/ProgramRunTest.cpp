@@ -154,6 +154,8 @@ TEST(ProgramRun, WhatAPersonChangesIsSafeLongBeforeTheEnd) {
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"State/Last.cfg"_s, "\nNPoints=77"); }));
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"CalKit/CalKit03.dat"_s, "Mine"); }));
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"System/Setup.dat"_s, "\nAutoSave=1"); }));
+    program.Procedures.PowerMeter.SetGpibAddress(29);
+    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"System/Setup.dat"_s, "=29"); }));
 }
 
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
