@@ -83,8 +83,10 @@ public:
     // Measures what is connected to the selected ports as a standard of a channel's calibration, at the channel's own
     // points: a thru and the isolation from the driving port to the other one, what reflects at the driving port. True
     // when the standard has been measured and stored; nothing has changed otherwise. Throws TAbortError in a channel
-    // that converts frequencies. `procedure`: this is a step of it.
+    // that converts frequencies, and without a signal. `procedure`: this is a step of it.
     QCoro::Task<bool> Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure = nullptr);
+    // Throws TAbortError when the RF output is off: the receivers hear only noise.
+    void CheckSignal() const;
 
     // ---- Power, measured with the power sensor. Frequencies in MHz, powers in dBm
     //

@@ -67,6 +67,7 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     const TPortPair pair = SelectedPortPair(slot);
     auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true});
     if (!frame) co_return false;
+    CheckSignal();
     const bool compared = co_await CompareAtThru(slot, pair, *frame);
     if (!compared) co_return false;
     frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
@@ -74,6 +75,7 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     TRange& range = frame->TemporaryRange();
     SetFactoryStimulus(range, FModule.Instrument);
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), false);
+    CheckSignal();
     co_return done&& FProcedures.Flash.FactoryCalibr.StoreStandardData(slot, pair.Receiver, pair.Source, range);
 }
 

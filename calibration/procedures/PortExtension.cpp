@@ -106,6 +106,7 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
         throw TAbortError(
             RemoteErrors::Execution.Number,
             TranslateText(QStringLiteral("The port extension cannot be measured with a frequency offset")));
+    FCalibrator.CheckSignal();
     TMarkerList& markers = FProcedures.Channels.ActiveMarkerList();
     if (FSettings.Method == TAutoExtMethod::ActiveMarker && !markers.GetActiveMarker()) markers.AddMarker();
 
@@ -118,6 +119,7 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
 
     const bool wanted = !readings.Frequency.empty();  // nobody has reset them meanwhile
     readings = {};
+    FCalibrator.CheckSignal();
     const std::span<const TComplex> measured = range.Points().Corrected.Column(port, port);
     if (!done || !wanted || measured.size() < 2) co_return false;
     readings = {range.Points().Frequency, {measured.begin(), measured.end()}};

@@ -25,6 +25,7 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
         throw TAbortError(RemoteErrors::Execution.Number,
                           TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
 
+    CheckSignal();
     const bool compared = co_await CompareAtThru(slot, {r, s}, *frame);
     if (!compared) co_return false;
 
@@ -34,5 +35,6 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     const auto restore = qScopeGuard([&range, s, used] { range.SetSourcePortUsed(s, used); });
     frame->UseRange(range);
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), procedure != nullptr);
+    CheckSignal();  // it may have been switched off meanwhile, or by an overload
     co_return done && view->Calibr().StoreStandardData(slot, r, s, range);
 }

@@ -75,9 +75,13 @@ QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port
 
 // ---- Conditions
 
+void TCalibrator::CheckSignal() const {
+    Require(!FModule.Scanner.DisableRFOut(), QStringLiteral("The RF output is off"));
+}
+
 void TCalibrator::CheckOutput() const {
     Require(!FModule.Instrument.Device.DemoMode(), QStringLiteral("In demo mode there is no power to measure"));
-    Require(!FModule.Scanner.DisableRFOut(), QStringLiteral("The RF output is off"));
+    CheckSignal();
 }
 
 // Without a signal of a known level there is nothing to correct.

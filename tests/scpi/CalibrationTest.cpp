@@ -215,6 +215,19 @@ TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
     EXPECT_EQ(bench.Client->Line(), "1");
     EXPECT_EQ(bench.Errors(), "");
 
+    // Nothing but noise is measured without a signal.
+    for (const char* const standard : {"SENS:CORR:COLL:OPEN 1", "SENS:CORR:EXT:AUTO:MEAS OPEN"}) {
+        bench.Client->Send(standard + std::string(";*OPC?\n"));
+        ASSERT_TRUE(WaitUntil(measuring));
+        other.Ask("OUTP OFF;*OPC?");
+        EXPECT_EQ(bench.Client->Line(), "1");
+        EXPECT_EQ(bench.Errors().substr(0, 4), "-200") << "it went off meanwhile";
+        bench.Ask(standard);
+        EXPECT_EQ(bench.Errors().substr(0, 4), "-200") << "it was off";
+        bench.Ask("OUTP ON");
+    }
+    EXPECT_FALSE(bench.Program.View.Calibr().StandardDone(TStdSlot::Open, 0, 0));
+
     // Frequency converters: a standard has no phase.
     bench.Client->Send("SENS:OFFS ON;:SENS:CORR:COLL:OPEN 1;*OPC?\n");
     EXPECT_EQ(bench.Client->Line(), "1");
