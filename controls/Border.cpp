@@ -2,7 +2,6 @@
 
 #include <QPainter>
 #include <QVBoxLayout>
-#include <algorithm>
 
 #include "controls/ControlLook.h"
 
@@ -30,28 +29,8 @@ void TBorder::SetBorderWidth(int width) {
     update();
 }
 
-void TBorder::SetBorderwidthNew(int width) {
-    FBorderwidthNew = width;
-    update();
-}
-
-void TBorder::SetBorderLight(int percent) {
-    FBorderLight = percent;
-    update();
-}
-
-void TBorder::SetBorderDark(int percent) {
-    FBorderDark = percent;
-    update();
-}
-
 void TBorder::SetBorderDirection(TBorderDirection direction) {
     FBorderDirection = direction;
-    update();
-}
-
-void TBorder::SetShowFrame(bool on) {
-    FShowFrame = on;
     update();
 }
 
@@ -70,30 +49,17 @@ void TBorder::SetWarning(bool warning) {
     }
 }
 
-QColor TBorder::LightShade(const QColor& panel) const {
-    return ToQColor(BlendColors(MakeRGB(255, 255, 255), ToTColor(panel), 2.55 * FBorderLight));
-}
-
-QColor TBorder::DarkShade(const QColor& panel) const {
-    return ToQColor(ScaleColor(ToTColor(panel), FBorderDark / 100.0));
-}
-
 void TBorder::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     const QColor panel = palette().color(QPalette::Window);
-    QColor upper = LightShade(panel);
-    QColor lower = DarkShade(panel);
+    QColor upper = ToQColor(BlendColors(MakeRGB(255, 255, 255), ToTColor(panel), 76.5));
+    QColor lower = ToQColor(ScaleColor(ToTColor(panel), 0.7));
     if (FBorderDirection == bdDown) std::swap(upper, lower);
-    const int shaded = FBorderwidthNew < 0 ? FBorderWidth : std::min(FBorderwidthNew, FBorderWidth);
     QRect line = rect();
-    for (int i = 0; i < shaded; ++i, line.adjust(1, 1, -1, -1)) {
+    for (int i = 0; i < FBorderWidth; ++i, line.adjust(1, 1, -1, -1)) {
         painter.fillRect(line.left(), line.top(), line.width(), 1, upper);
         painter.fillRect(line.left(), line.top(), 1, line.height(), upper);
         painter.fillRect(line.left(), line.bottom(), line.width(), 1, lower);
         painter.fillRect(line.right(), line.top(), 1, line.height(), lower);
-    }
-    if (FShowFrame) {
-        painter.setPen(DarkShade(panel));
-        painter.drawRect(line.adjusted(1, 1, -2, -2));
     }
 }

@@ -16,11 +16,7 @@ public:
     explicit TBorder(QWidget* parent = nullptr);
 
     void SetBorderWidth(int width);                       // inset of the content on every side
-    void SetBorderwidthNew(int width);                    // how much of it is drawn shaded, from the outside; -1: all
-    void SetBorderLight(int percent);                     // how near the light shade is to white
-    void SetBorderDark(int percent);                      // how bright the dark shade is
     void SetBorderDirection(TBorderDirection direction);  // bdUp: raised, bdDown: sunken
-    void SetShowFrame(bool on);                           // one dark line around all, for printed charts
 
     // Shows the labels of the panel in the warning colours. Does not depend on whether the panel is visible.
     bool Warning() const noexcept { return FWarning; }
@@ -30,15 +26,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    QColor LightShade(const QColor& panel) const;
-    QColor DarkShade(const QColor& panel) const;
-
     int FBorderWidth = 1;
-    int FBorderwidthNew = -1;
-    int FBorderLight = 30;
-    int FBorderDark = 70;
     TBorderDirection FBorderDirection = bdUp;
-    bool FShowFrame = false;
     bool FWarning = false;
     QPalette FOwnPalette;  // while the warning shows
 };

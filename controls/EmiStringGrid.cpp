@@ -62,7 +62,7 @@ public:
     int Columns = 5;
     int Rows = 5;
     int FixedColumns = 1;
-    int FixedRows = 1;
+    static constexpr int FixedRows = 1;
     std::function<QString(int, int)> OnGetText;
 
     int rowCount(const QModelIndex& parent = {}) const override { return parent.isValid() ? 0 : Rows - FixedRows; }
@@ -128,10 +128,9 @@ public:
         if (after < before) endRemoveRows();
     }
 
-    void SetFixed(int columns, int rows) {
+    void SetFixedColumns(int columns) {
         beginResetModel();
         FixedColumns = columns;
-        FixedRows = rows;
         endResetModel();
     }
 
@@ -273,15 +272,8 @@ void TEmiStringGrid::SetRowCount(int count) {
 
 void TEmiStringGrid::SetFixedCols(int count) {
     if (count == FixedCols()) return;
-    FModel->SetFixed(count, FixedRows());
+    FModel->SetFixedColumns(count);
     FRowTitles->setVisible(count > 0);
-    SetCurrentCell(Col(), Row());
-}
-
-void TEmiStringGrid::SetFixedRows(int count) {
-    if (count == FixedRows()) return;
-    FModel->SetFixed(FixedCols(), count);
-    FColumnTitles->setVisible(count > 0);
     SetCurrentCell(Col(), Row());
 }
 
@@ -299,16 +291,9 @@ void TEmiStringGrid::SetColTitles(const QStringList& titles) {
     for (int i = 0; i < titles.size(); ++i) SetCells(i, 0, titles[i]);
 }
 
-void TEmiStringGrid::SetRowTitles(const QStringList& titles) {
-    FRowTitleTexts = titles;
-    for (int i = 0; i < titles.size(); ++i) SetCells(0, i, titles[i]);
-}
-
 void TEmiStringGrid::TranslateTitles() {
-    for (QStringList* titles : {&FColTitleTexts, &FRowTitleTexts})
-        for (QString& title : *titles) title = TranslateText(title);
+    for (QString& title : FColTitleTexts) title = TranslateText(title);
     SetColTitles(FColTitleTexts);
-    SetRowTitles(FRowTitleTexts);
 }
 
 int TEmiStringGrid::Col() const noexcept {
@@ -335,13 +320,6 @@ void TEmiStringGrid::SetDefaultColWidth(int width) {
     FRowTitles->setFixedWidth(width);
 }
 
-void TEmiStringGrid::SetRowHeights(int row, int height) {
-    if (row < FixedRows())
-        FColumnTitles->setFixedHeight(height);
-    else
-        setRowHeight(row - FixedRows(), height);
-}
-
 void TEmiStringGrid::SetColWidths(int column, int width) {
     if (column < FixedCols())
         FRowTitles->setFixedWidth(width);
@@ -349,23 +327,8 @@ void TEmiStringGrid::SetColWidths(int column, int width) {
         setColumnWidth(column - FixedCols(), width);
 }
 
-void TEmiStringGrid::SetFixedColor(const QColor& color) {
-    FFixedColor = color;
-    update();
-}
-
-void TEmiStringGrid::SetFCellsColor(const QColor& color) {
-    FDataColor = color;
-    viewport()->update();
-}
-
 void TEmiStringGrid::SetCellAlign(Qt::Alignment alignment) {
     FCellAlign = alignment;
-    viewport()->update();
-}
-
-void TEmiStringGrid::SetMultiLine(bool on) {
-    FMultiLine = on;
     viewport()->update();
 }
 
@@ -457,12 +420,7 @@ void TEmiStringGrid::DrawCell(QPainter& painter, const QRect& place, const QStri
         DrawMark(painter, QRectF(place).center(), std::max(6, LineHeight(font()) - 2), *mark);
     } else {
         const QRect inside = place.adjusted(TextInset, 0, -TextInset - 1, -1);
-        if (FMultiLine && !title) {
-            painter.setFont(font());
-            painter.drawText(inside, int(FCellAlign) | Qt::TextWordWrap, text);
-        } else {
-            DrawFitted(painter, inside, text, font(), FCellAlign);
-        }
+        DrawFitted(painter, inside, text, font(), FCellAlign);
     }
     if (current) {
         painter.setRenderHint(QPainter::Antialiasing, false);

@@ -35,13 +35,11 @@ public:
     int FixedCols() const noexcept;
     int FixedRows() const noexcept;
     void SetFixedCols(int count);  // 0 or 1
-    void SetFixedRows(int count);  // 0 or 1
 
     QString Cells(int column, int row) const;
     void SetCells(int column, int row, const QString& text);
     void SetColTitles(const QStringList& titles);  // into row 0, from column 0 on
-    void SetRowTitles(const QStringList& titles);  // into column 0, from row 0 on
-    void TranslateTitles();                        // those two lists
+    void TranslateTitles();
 
     // The current cell, never a title cell.
     int Col() const noexcept;
@@ -50,13 +48,8 @@ public:
 
     void SetDefaultRowHeight(int height);  // sets all
     void SetDefaultColWidth(int width);    // sets all
-    void SetRowHeights(int row, int height);
     void SetColWidths(int column, int width);
-    void SetFixedColor(const QColor& color);
-    QColor FCellsColor() const { return FDataColor; }
-    void SetFCellsColor(const QColor& color);
     void SetCellAlign(Qt::Alignment alignment);
-    void SetMultiLine(bool on);
 
     // Where the cell is, in the coordinates of the grid; empty when it is scrolled out of view.
     QRect CellRect(int column, int row) const;
@@ -87,10 +80,8 @@ private:
     TTitles* FRowTitles;
     TCorner* FCorner;
     QStringList FColTitleTexts;
-    QStringList FRowTitleTexts;
-    QColor FFixedColor;
-    QColor FDataColor;
+    const QColor FFixedColor;
+    const QColor FDataColor;
     Qt::Alignment FCellAlign = Qt::AlignLeft | Qt::AlignVCenter;
-    bool FMultiLine = false;
     int FUpdates = 0;
 };

@@ -215,13 +215,6 @@ QStringList TFastIni::ReadSections() const {
     return names;
 }
 
-QStringList TFastIni::ReadSection(const QString& section) const {
-    QStringList names;
-    if (const TSection* const found = FSections.Find(section.toUtf8()))
-        found->Lines.ForEach([&](const TItem& line) { names.append(QString::fromUtf8(line.Name())); });
-    return names;
-}
-
 QStringList TFastIni::ReadSectionValues(const QString& section) const {
     QStringList lines;
     if (const TSection* const found = FSections.Find(section.toUtf8()))
@@ -231,14 +224,6 @@ QStringList TFastIni::ReadSectionValues(const QString& section) const {
 
 void TFastIni::EraseSection(const QString& section) {
     if (TSection* const found = FSections.Find(section.toUtf8())) FSections.RemoveFound(*found);
-}
-
-void TFastIni::DeleteKey(const QString& section, const QString& key) {
-    TSection* const found = FSections.Find(section.toUtf8());
-    TItem* const line = found ? found->Lines.Find(key.toUtf8()) : nullptr;
-    if (!line) return;
-    found->Lines.RemoveFound(*line);
-    if (found->Lines.Count() == 0) FSections.RemoveFound(*found);
 }
 
 void TFastIni::Clear() {

@@ -51,11 +51,9 @@ public:
     void WriteRawString(const QString& section, const QString& line);
 
     QStringList ReadSections() const;
-    QStringList ReadSection(const QString& section) const;        // the names of its lines; empty for one without "="
     QStringList ReadSectionValues(const QString& section) const;  // its whole lines
 
     void EraseSection(const QString& section);
-    void DeleteKey(const QString& section, const QString& key);  // a section without lines goes too
     void Clear();
 
     // Puts the store on the disk, all or nothing. Throws TFileError; the old file is whole then.

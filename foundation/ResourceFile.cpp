@@ -55,20 +55,3 @@ int TResourceFile::ReadAnsiLine(QString& text) {
     text = FromCodePage(QByteArrayView(FData).sliced(start, end - start));
     return static_cast<int>(end - start);
 }
-
-void TResourceFile::Rewind() noexcept {
-    FPlace = FAnsiPlace = 0;
-}
-
-bool TResourceFile::SaveToFile(const QString& path) const {
-    if (FData.isEmpty()) {
-        QFile::remove(path);
-        return false;
-    }
-    try {
-        WriteWholeFile(path, FData);
-        return true;
-    } catch (const TFileError&) {
-        return false;
-    }
-}

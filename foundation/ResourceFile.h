@@ -23,12 +23,6 @@ public:
     // length: 0 at the end, and when the text begins with an empty line. Later empty lines are passed over.
     int ReadLine(QString& text);
     int ReadAnsiLine(QString& text);
-    // Both start again.
-    void Rewind() noexcept;
-
-    // Writes the whole resource to a file; removes that file when the resource is empty. Returns whether the file holds
-    // the resource now.
-    bool SaveToFile(const QString& path) const;
 
 private:
     QByteArray FData;

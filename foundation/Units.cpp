@@ -14,7 +14,7 @@ struct TDefinition {
 };
 
 // In the order of the members of TUnits.
-const std::array<std::vector<TDefinition>, 16> Definitions{{
+const std::array<std::vector<TDefinition>, 14> Definitions{{
     {{1e9, u"GHz"}, {1e6, u"MHz"}, {1e3, u"kHz"}, {1, u"Hz"}},
     {{1, u"s"}, {1e-3, u"ms"}, {1e-6, u"us"}, {1e-9, u"ns"}, {1e-12, u"ps"}},
     {{1, u"m"}, {0.01, u"cm"}, {0.001, u"mm"}},
@@ -24,8 +24,6 @@ const std::array<std::vector<TDefinition>, 16> Definitions{{
     {{1, u""}},
     {{1, u"dBm"}},
     {{1, u"mW"}},
-    {{1, u"H"}, {1e-3, u"mH"}, {1e-6, u"uH"}, {1e-9, u"nH"}, {1e-12, u"pH"}},
-    {{1, u"F"}, {1e-3, u"mF"}, {1e-6, u"uF"}, {1e-9, u"nF"}, {1e-12, u"pF"}},
     {{1e6, u"MOhm"}, {1e3, u"kOhm"}, {1, u"Ohm"}},
     {{1e3, u"kS"}, {1, u"S"}, {1e-3, u"mS"}},
     {{1, u"\u00B0"}},

@@ -58,7 +58,7 @@ public:
     const QString& NameOf(TQuantity quantity) const noexcept;  // of its own unit
 
 private:
-    std::array<TUnitTable, 16> FTables;
+    std::array<TUnitTable, 14> FTables;
 
 public:
     const TUnitTable& FrequencyUnits = FTables[0];        // Hz
@@ -70,13 +70,11 @@ public:
     const TUnitTable& NoUnits = FTables[6];
     const TUnitTable& PowerDbmUnits = FTables[7];        // dBm
     const TUnitTable& PowerMilliwattUnits = FTables[8];  // mW
-    const TUnitTable& InductanceUnits = FTables[9];      // H
-    const TUnitTable& CapacitanceUnits = FTables[10];    // F
-    const TUnitTable& ResistanceUnits = FTables[11];     // ohm
-    const TUnitTable& ConductanceUnits = FTables[12];    // S
-    const TUnitTable& DegreeUnits = FTables[13];         // degree
-    const TUnitTable& PercentUnits = FTables[14];        // %
-    const TUnitTable& PowerSlopeUnits = FTables[15];     // dB/GHz
+    const TUnitTable& ResistanceUnits = FTables[9];      // ohm
+    const TUnitTable& ConductanceUnits = FTables[10];    // S
+    const TUnitTable& DegreeUnits = FTables[11];         // degree
+    const TUnitTable& PercentUnits = FTables[12];        // %
+    const TUnitTable& PowerSlopeUnits = FTables[13];     // dB/GHz
 };
 
 TUnits& Units();

@@ -35,7 +35,6 @@ struct T6207Settings {
     double MinPower = -55;
     double MaxPower = 5;
     double DefaultPower = 0;
-    int MemoryEndAddress = 0x7F000;  // of the instrument's memory; the serial number lies 56 bytes below
 
     void SetDefaults(int modelIndex);
     void SetGeneralDefaults(int modelIndex);  // all but the register words

@@ -39,8 +39,6 @@ public:
     void SetMainColor(int i, TColor color) { SetTraceColor(FSettings.MainColor, i, color); }
     void SetAuxColor(int i, TColor color) { SetTraceColor(FSettings.AuxColor, i, color); }
     void SetMarkerColor(int i, TColor color) { SetTraceColor(FSettings.MarkerColor, i, color); }
-    void SetLimitColor(TColor color) { Assign(FSettings.LimitColor, color & 0xFFFFFF); }
-    void SetLimitPassColor(TColor color) { Assign(FSettings.LimitPassColor, color & 0xFFFFFF); }
     void SetBackgroundColor(TColor color) { Assign(FSettings.UndegroundColor, color & 0xFFFFFF); }
     void SetGridColor(TColor color) { Assign(FSettings.GridColor, color & 0xFFFFFF); }
     void SetXAxisColor(TColor color) { Assign(FSettings.XAxisColor, color & 0xFFFFFF); }

@@ -109,9 +109,8 @@ TEST_F(EmiStringGridTest, KeepsTheCurrentCellWithinTheTable) {
     Grid.SetRowCount(0);
     EXPECT_EQ(Grid.RowCount(), 2);
     EXPECT_EQ(Grid.Row(), 1);
-    Grid.SetFixedRows(0);
     Grid.SetFixedCols(0);
-    EXPECT_EQ(Grid.Row(), 0);
+    EXPECT_EQ(Grid.Col(), 0);
     EXPECT_EQ(Grid.CellRect(0, 0).topLeft(), QPoint(0, 0));
 }
 

@@ -18,8 +18,7 @@ TEST(BorderTest, IsShadedFromThePanelColour) {
     const QColor panel(130, 127, 120);
     TBorder border;
     border.setPalette(QPalette(panel));
-    border.SetBorderWidth(3);
-    border.SetBorderwidthNew(2);
+    border.SetBorderWidth(2);
     border.resize(20, 20);
     const auto colors = [&] {
         const QImage image = border.grab().toImage();

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <QFileInfo>
-
 #include "foundation/Files.h"
 #include "tests/support/Support.h"
 
@@ -20,12 +18,10 @@ TEST(ResourceFile, ReadsLinesOfBothKindsIndependently) {
     EXPECT_EQ(text, QStringLiteral("B"));
     EXPECT_EQ(resource.ReadLine(text), 0) << "half a unit is no text";
     EXPECT_EQ(resource.ReadAnsiLine(text), 5);
-    resource.Rewind();
-    EXPECT_EQ(resource.ReadLine(text), 1);
 }
 
 TEST(ResourceFile, AFileOfThatNameTakesThePlaceOfWhatIsCompiledIn) {
-    const QString name = QStringLiteral("Emulation"), copy = DataFolder() + QStringLiteral("copy");
+    const QString name = QStringLiteral("Emulation");
     RegisterResource(name, "built in");
     WriteWholeFile(DataFolder(u"Resources") + QStringLiteral("emulation"), "1\n\n2");
     TResourceFile resource(name);
@@ -34,10 +30,6 @@ TEST(ResourceFile, AFileOfThatNameTakesThePlaceOfWhatIsCompiledIn) {
     EXPECT_EQ(resource.ReadAnsiLine(text), 1);
     EXPECT_EQ(text, QStringLiteral("2"));
     EXPECT_EQ(resource.ReadAnsiLine(text), 0);
-    EXPECT_TRUE(resource.SaveToFile(copy));
-    EXPECT_EQ(ReadRegularFile(copy), "1\n\n2");
-    EXPECT_FALSE(TResourceFile(QStringLiteral("Missing")).SaveToFile(copy));
-    EXPECT_FALSE(QFileInfo::exists(copy));
 }
 
 }  // namespace

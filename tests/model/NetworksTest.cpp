@@ -262,7 +262,7 @@ TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
     TFastIni ini;
     const auto section = QStringLiteral("Memory");
     memory.SaveState(ini, section);
-    EXPECT_EQ(ini.ReadSection(section).size(), 3);
+    EXPECT_EQ(ini.ReadSectionValues(section).size(), 3);
     range.SetSweepMode(TSweepMode::LIN);
     TMemoRange other(range, TMeasMode::S11, 0, 0);
     other.LoadState(ini, section);
