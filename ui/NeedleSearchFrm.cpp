@@ -264,8 +264,18 @@ QCoro::Task<> TNeedleSearchFrm::Calibrate() {
     FCalibrating = true;
     SetStroke(FMain.Instrument.DeviceMinFrequency(), FMain.Instrument.DeviceMaxFrequency(), 3001, 300);
     const bool reflection = FSource == TSource::AbsA || FSource == TSource::S11;
-    const bool measured =
-        co_await FMain.Program.Procedures.Calibrator.Calibrate(0, reflection ? TStdSlot::Open : TStdSlot::Thru);
+    bool measured = false;
+    try {
+        measured =
+            co_await FMain.Program.Procedures.Calibrator.Calibrate(0, reflection ? TStdSlot::Open : TStdSlot::Thru);
+    } catch (...) {
+        // Without a flat trace there is nothing to find.
+        if (form) {
+            FCalibrating = false;
+            Stop();
+        }
+        throw;
+    }
     if (!form) co_return;
     FCalibrating = false;
     TCalibr& calibr = FMain.Channels.ChannelView(0)->Calibr();
