@@ -50,8 +50,10 @@ int Register(bool on) {
     const QString text =
         done ? QStringLiteral("COM server registered successfully") : QStringLiteral("COM server registration failed");
     std::puts(qPrintable(text));
-    // Who has started it from a terminal has read that, and a box without a display would wait for ever.
-    if (!isatty(STDOUT_FILENO) && QApplication::platformName() != u"offscreen")
+    // Who has started it from a terminal has read that, or sent it elsewhere; and a box without a display would wait
+    // for ever.
+    const bool fromTerminal = isatty(STDIN_FILENO) || isatty(STDOUT_FILENO);
+    if (!fromTerminal && QApplication::platformName() != u"offscreen")
         AskUser({.Text = text,
                  .Caption = QStringLiteral("COM server registration"),
                  .Icon = done ? QMessageBox::Information : QMessageBox::Warning});
