@@ -183,10 +183,9 @@ static void RemoveUnfinished(const QString& folder) {
 }
 
 // Whether `file` is locked and still there: somebody who tidies up may have taken it for one that was left.
-static bool Hold(const TDescriptor& file) {
-    struct stat status {};
+static bool Hold(const TDescriptor& file, const QByteArray& path) {
     flock(file.Value(), LOCK_EX);
-    return fstat(file.Value(), &status) != 0 || status.st_nlink > 0;
+    return access(path.constData(), F_OK) == 0 || errno != ENOENT;
 }
 
 void WriteWholeFile(const QString& path, QByteArrayView content) {
@@ -210,7 +209,7 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     do {
         beside = folder + ".save-" + QByteArray::number(getpid()) + '-' + QByteArray::number(++number);
         file = TDescriptor(open(beside.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    } while (file ? !Hold(file) : errno == EEXIST);
+    } while (file ? !Hold(file, beside) : errno == EEXIST);
     if (!file) throw Failure(CannotCreate, path, errno);
     const TDescriptor lock(fcntl(file.Value(), F_DUPFD_CLOEXEC, 0));  // holds it until it has its name
     const auto fail = [&](int code) {
