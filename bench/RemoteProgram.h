@@ -5,10 +5,10 @@
 #include <QCoreApplication>
 #include <thread>
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/StatusTree.h"
 #include "foundation/Settings.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"

@@ -5,11 +5,11 @@
 #include <QTemporaryDir>
 #include <limits>
 
-#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "foundation/Settings.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "calibration/procedures/ECal.h"
 #include "commands/Select.h"
 #include "foundation/RemoteErrors.h"
+#include "procedures/ECal.h"
 
 namespace {
 

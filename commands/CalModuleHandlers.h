@@ -1,9 +1,9 @@
 #pragma once
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/CalModule.h"
 #include "commands/CalibrationHandlers.h"
 #include "commands/Handlers.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 
 // Handlers of remote commands for the electronic calibration module, for both remote doors.

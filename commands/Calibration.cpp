@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/Select.h"
 #include "foundation/RemoteErrors.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 
 namespace {

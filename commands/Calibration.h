@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "calibration/Calibr.h"
-#include "calibration/procedures/PortExtension.h"
 #include "commands/RemoteCall.h"
+#include "procedures/PortExtension.h"
 
 class TMeasurement;
 class TRangeView;

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/Calibration.h"
 #include "commands/Handlers.h"
 #include "commands/TraceData.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 
 // Handlers of remote commands for the calibration of channels, for both remote doors. Their first parameter is the

@@ -1,8 +1,8 @@
 #include "commands/Stimulus.h"
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/RemoteErrors.h"
 #include "model/Range.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 
 std::vector<double> PointFrequencies(const TRange& range) {

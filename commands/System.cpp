@@ -1,9 +1,9 @@
 #include "commands/System.h"
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/Files.h"
 #include "foundation/RemoteErrors.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "sweep/ScannerModule.h"
 

@@ -2,8 +2,8 @@
 
 #include "foundation/FastIni.h"
 
-// What the program knows from one run to the next, as it was at the start: System/Setup.dat. Each part of the program has
-// a section there.
+// What the program knows from one run to the next, as it was at the start: System/Setup.dat. Each part of the program
+// has a section there.
 class TSettings : public TFastIni {
 public:
     // A file that cannot be read is reported. The program starts with the defaults then, and the file stays as it is.

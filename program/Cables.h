@@ -37,8 +37,8 @@ public:
     void SaveListFile(const QString& name) const;
     void LoadListFile(const QString& name);
 
-    // The list for the next run of the program, when it has changed since it was taken last; else null. Whoever takes it
-    // puts it on the disk.
+    // The list for the next run of the program, when it has changed since it was taken last; else null. Whoever takes
+    // it puts it on the disk.
     std::unique_ptr<const TFastIni> TakeChangedList();
 
 private:

@@ -1,7 +1,7 @@
 #include "program/ChannelStore.h"
 
-#include "calibration/procedures/Calibrator.h"
 #include "foundation/FastIni.h"
+#include "procedures/Calibrator.h"
 #include "traces/RangeView.h"
 
 static const QString Section = QStringLiteral("Channel");

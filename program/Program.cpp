@@ -1,9 +1,9 @@
 #include "program/Program.h"
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/Settings.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 

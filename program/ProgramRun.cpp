@@ -7,7 +7,6 @@
 #include <thread>
 #include <utility>
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/ProgramServices.h"
@@ -17,6 +16,7 @@
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "program/RemoteServer.h"
 #include "sweep/ScannerModule.h"

@@ -3,7 +3,7 @@
 #include <QSize>
 #include <QString>
 
-#include "calibration/procedures/ProcedureHost.h"
+#include "procedures/ProcedureHost.h"
 
 // Who works the instrument: the person at the screen, a remote client, or a client that has locked the screen.
 enum class TRemoteState : int { Local, Remote, Locked };

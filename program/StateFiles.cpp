@@ -6,7 +6,6 @@
 #include <array>
 #include <functional>
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/Keywords.h"
@@ -15,6 +14,7 @@
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"

@@ -20,8 +20,8 @@ public:
     // The engine holds then.
     QCoro::Task<bool> Wait(QString title, bool quiet);
 
-    // The same for something else that a procedure waits for and that takes about `usual`. Returns the result of `work`;
-    // false when the wait was cancelled, and then it is the caller who ends the work.
+    // The same for something else that a procedure waits for and that takes about `usual`. Returns the result of
+    // `work`; false when the wait was cancelled, and then it is the caller who ends the work.
     QCoro::Task<bool> WaitFor(QCoro::Task<bool> work, QString title, std::chrono::milliseconds usual);
 
     // Ends the wait with false. True when one was running: its procedure goes on to clean up, so the caller returns at

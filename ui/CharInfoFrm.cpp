@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
-#include "calibration/procedures/ECal.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
+#include "procedures/ECal.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;

@@ -2,10 +2,10 @@
 
 #include <QApplication>
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 #include "ui/MainModule.h"

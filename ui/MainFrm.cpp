@@ -243,7 +243,8 @@ void TMainFrm::closeEvent(QCloseEvent* event) {
     // The program ends in order first, and takes the window with it.
     event->ignore();
     TVxlButtonBar& exit = Keys.Bar(QStringLiteral("bbExit"));
-    const bool ask = FMain.Program.ProgramRun.LosesCalibrations() && FRemoteState == TRemoteState::Local && !exit.IsTopmost();
+    const bool ask =
+        FMain.Program.ProgramRun.LosesCalibrations() && FRemoteState == TRemoteState::Local && !exit.IsTopmost();
     GuardedEvent([&] { ask ? exit.SetTopmost() : FMain.Program.ProgramRun.ExitProgram(); });
 }
 

@@ -1,6 +1,6 @@
 #include "ui/MainModule.h"
 
-#include "calibration/procedures/Procedures.h"
+#include "procedures/Procedures.h"
 
 TMainModule::TMainModule(TLangModule& langModule, TProgram& program, TServiceBuild serviceMenu)
     : ServiceMenu(serviceMenu),

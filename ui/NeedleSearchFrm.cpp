@@ -10,14 +10,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "calibration/procedures/Calibrator.h"
-#include "calibration/procedures/Procedures.h"
 #include "controls/EmiStringGrid.h"
 #include "controls/NumberBox.h"
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "procedures/Calibrator.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"

@@ -8,7 +8,6 @@
 
 #include "automation/Registration.h"
 #include "automation/Server.h"
-#include "calibration/procedures/Procedures.h"
 #include "commands/StatusTree.h"
 #include "controls/ApplicationLook.h"
 #include "controls/LangModule.h"
@@ -19,6 +18,7 @@
 #include "foundation/StartOptions.h"
 #include "instrument/Instrument.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "scpi/Gpib.h"
 #include "sweep/ScannerModule.h"

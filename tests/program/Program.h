@@ -2,10 +2,10 @@
 
 #include <QDir>
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/Files.h"
 #include "foundation/Settings.h"
 #include "foundation/Waits.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/traces/Model.h"

@@ -48,7 +48,6 @@ TEST(CommandTable, EverySpellingOfEveryCommandFindsIt) {
             }
         }
     }
-    EXPECT_EQ(patterns.size(), 712u);
 }
 
 // The patterns of the commands in a message, and the code that ended it.

@@ -1,3 +1,5 @@
 #include "tests/support/Support.h"
 
-QString TestsFolder() { return QStringLiteral(TESTS_FOLDER); }
+QString TestsFolder() {
+    return QStringLiteral(TESTS_FOLDER);
+}

@@ -87,7 +87,8 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
         {[&] { Scan.Borrow(loan); }, {"f5ff0000"}},
         {[&] { Scan.Return(loan); }, {"f5ff0100"}},
         {[&] { Scan.TriggerOutput.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
-        {[&] { Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::RTRG); }, {"f7ff0100 03000a00 00000100 03000a00"}},
+        {[&] { Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::RTRG); },
+         {"f7ff0100 03000a00 00000100 03000a00"}},
         {[&] { Scan.TriggerOutput.SetTriggerOutPulseWidth(0.5); }, {"f7ff0100 0300404b 4c000100 0300404b 4c000000"}},
         {[&] { Scan.TriggerOutput.SendTriggerOutputPulse(true, true); }, {}},  // not on this model
         {[&] { Scan.TriggerOutput.SetTriggerOutPort(1); }, {}},

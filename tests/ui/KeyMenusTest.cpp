@@ -6,11 +6,11 @@
 #include <set>
 #include <vector>
 
-#include "calibration/procedures/Procedures.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/VxlButton.h"
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
+#include "procedures/Procedures.h"
 #include "tests/ui/Menus.h"
 
 using namespace Qt::StringLiterals;

@@ -6,8 +6,8 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
-#include "calibration/procedures/Procedures.h"
 #include "foundation/FastIni.h"
+#include "procedures/Procedures.h"
 #include "program/RemoteServer.h"
 #include "tests/support/FakeUsbServer.h"
 #include "tests/ui/Program.h"

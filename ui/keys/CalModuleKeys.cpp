@@ -1,10 +1,10 @@
 #include <QPointer>
 
-#include "calibration/procedures/Procedures.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "ui/CharInfoFrm.h"
 #include "ui/MainModule.h"

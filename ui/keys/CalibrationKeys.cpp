@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <vector>
 
-#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/TextConversions.h"
 #include "model/CalKits.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"

@@ -1,8 +1,8 @@
-#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 

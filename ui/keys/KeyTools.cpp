@@ -4,7 +4,6 @@
 #include <QElapsedTimer>
 #include <QStackedWidget>
 
-#include "calibration/procedures/Procedures.h"
 #include "controls/LangModule.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
@@ -17,6 +16,7 @@
 #include "foundation/Units.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
@@ -54,7 +54,7 @@ void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::
                     const QString& opener) {
     const auto trace = [&main]() -> TMeasurement& { return main.Channels.ActiveTrace(); };
     main.MainFrm.Keys.HandleClick(key + QStringLiteral("Click"),
-                                  [=](auto*) { (trace().*set)(!(trace().Settings().*on)); });
+                                  [=](auto*) { std::invoke(set, trace(), !std::invoke(on, trace().Settings())); });
     main.KeyRefresh.AddViewSection(8, [=, &keys = main.MainFrm.Keys] {
         const TKeyWriter show(keys);
         show.OnOff(key, trace().Settings().*on);

@@ -116,7 +116,7 @@ void AddMathKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     const auto markers = [&main]() -> TMarkerList& { return main.Channels.ActiveMarkerList(); };
     const auto toggle = [&](const QString& name, bool (TMarkerList::*get)() const, void (TMarkerList::*set)(bool)) {
-        keys.HandleClick(name, [=](auto*) { (markers().*set)(!(markers().*get)()); });
+        keys.HandleClick(name, [=](auto*) { std::invoke(set, markers(), !std::invoke(get, markers())); });
     };
     for (const TMarkerChoice& choice : MarkerChoices())
         HandleChoice(keys, choice.Handler, [=, set = choice.Set](int tag) { (markers().*set)(tag); });

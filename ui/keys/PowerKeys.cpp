@@ -1,6 +1,6 @@
-#include "calibration/procedures/Procedures.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Translate.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"

@@ -1,10 +1,10 @@
-#include "calibration/procedures/PowerMeter.h"
-#include "calibration/procedures/Procedures.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/RuntimeLibrary.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
+#include "procedures/PowerMeter.h"
+#include "procedures/Procedures.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 

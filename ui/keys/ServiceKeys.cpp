@@ -1,6 +1,5 @@
 #include <QFileDialog>
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/System.h"
 #include "controls/MessageBoxes.h"
 #include "controls/VxlButton.h"
@@ -11,6 +10,7 @@
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "ui/FileDialogs.h"
 #include "ui/MainModule.h"

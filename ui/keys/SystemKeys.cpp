@@ -1,6 +1,5 @@
 #include <cmath>
 
-#include "calibration/procedures/Procedures.h"
 #include "commands/System.h"
 #include "controls/LangModule.h"
 #include "controls/MessageBoxes.h"
@@ -11,6 +10,7 @@
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "program/RemoteServer.h"
 #include "sweep/MeasuredReference.h"
 #include "sweep/ScannerModule.h"

@@ -1,8 +1,0 @@
-#include "calibration/procedures/Procedures.h"
-
-#include "traces/Channels.h"
-
-static TProcedureHost Nobody;
-
-TProcedures::TProcedures(TChannels& channels)
-    : Channels(channels), Host(&Nobody), Flash(*this), Calibrator(*this), ECal(*this) {}

@@ -1,0 +1,170 @@
+#include "procedures/ProcedureFrame.h"
+
+#include <utility>
+#include <vector>
+
+#include "procedures/Procedures.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+
+// What a frame has borrowed and changed.
+class TRunningProcedure {
+public:
+    TRunningProcedure(TProcedures& procedures, const TFrameOptions& options)
+        : FProcedures(procedures),
+          FModule(procedures.Channels.ScannerModule),
+          FOptions(options),
+          FOuter(std::exchange(procedures.Running, this)),
+          FMode(Scanner().TriggerMode()),
+          FSweeping(Scanner().State() != TScannerState::Hold),
+          FConnection(Scanner().ConnectionNumber()) {
+        FLoan.InternalTrigger = options.InternalTrigger;
+        FLoan.SourceOff = options.SourceOff;
+        Scanner().Borrow(FLoan);
+    }
+
+    ~TRunningProcedure() {
+        GuardedEvent([this] { Scanner().StopSweep(); });
+        FTemporary.clear();
+        // They hold what the procedure has measured.
+        for (TRange* const range : FLoan.Ranges) {
+            range->SetApplyCorrections(true);
+            range->SetAverageCounter(0);
+        }
+        for (const TDisabled& disabled : FDisabled) disabled.Correction.Resume();
+        FProcedures.Running = FOuter;
+        FProcedures.Ended.Fire();
+        GuardedEvent([this] { Scanner().Return(FLoan); });
+        for (const TDisabled& disabled : FDisabled)
+            if (disabled.OnAfterwards) GuardedEvent([&] { disabled.Correction.Set(false); });
+        GuardedEvent([this] { Scanner().RebuildScanList(); });
+        if (FOuter) return;
+        GuardedEvent([this] {
+            if (WantsSweep()) Scanner().StartSweep(0);
+        });
+        GuardedEvent([this] { FProcedures.Calibrator.OnChange(); });
+    }
+
+    TRunningProcedure(const TRunningProcedure&) = delete;
+    TRunningProcedure& operator=(const TRunningProcedure&) = delete;
+
+    TProcedures& Procedures() const noexcept { return FProcedures; }
+    bool GivesWay() const noexcept { return FOptions.GivesWay; }
+
+    TRange& Own(std::unique_ptr<TRange> range) {
+        FTemporary.push_back(std::move(range));
+        Use(*FTemporary.back());
+        return *FTemporary.back();
+    }
+
+    TRange& NewRange() { return Own(std::unique_ptr<TRange>(New<TRange>(&Scanner(), FModule.CalKitsModule))); }
+
+    void Use(TRange& range) {
+        if (FOptions.Raw) range.SetApplyCorrections(false);
+        range.SetAverageCounter(0);
+        FLoan.Ranges.push_back(&range);
+        ++FRangeCount;
+    }
+
+    QCoro::Task<bool> Measure(QString title, bool quiet) {
+        if (!Complete()) co_return false;
+        Scanner().RebuildScanList();
+        const bool done = co_await FModule.Wait.Wait(std::move(title), quiet);
+        co_return done&& Complete();
+    }
+
+    void Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool onAfterwards) {
+        FDisabled.push_back({FModule.Switches.*correction, onAfterwards});
+        FDisabled.back().Correction.Suspend();
+    }
+
+private:
+    struct TDisabled {
+        TCorrectionSwitch& Correction;
+        bool OnAfterwards;
+    };
+
+    TScanner& Scanner() const noexcept { return FModule.Scanner; }
+
+    // The link is the one of the beginning, and all ranges are still there.
+    bool Complete() const noexcept {
+        return Scanner().Connected() && Scanner().ConnectionNumber() == FConnection && FRangeCount > 0 &&
+               FLoan.Ranges.size() == FRangeCount;
+    }
+
+    // Before the analyzer is ready the channels are not swept; the engine begins with them when it is.
+    bool WantsSweep() const noexcept {
+        if (ProgramFinalizing || !Scanner().Ready()) return false;
+        const TTriggerMode mode = Scanner().TriggerMode();
+        return FOptions.Restart || mode != TTriggerMode::Hold || (FSweeping && mode == FMode);
+    }
+
+    TProcedures& FProcedures;
+    TScannerModule& FModule;
+    const TFrameOptions FOptions;
+    TRunningProcedure* const FOuter;
+    const TTriggerMode FMode;
+    const bool FSweeping;
+    const int FConnection;
+
+    TSweepLoan FLoan;
+    size_t FRangeCount = 0;
+    std::vector<std::unique_ptr<TRange>> FTemporary;
+    std::vector<TDisabled> FDisabled;
+};
+
+std::optional<TProcedureFrame> TProcedureFrame::Begin(TProcedures& procedures, const TFrameOptions& options) {
+    TScannerModule& module = procedures.Channels.ScannerModule;
+    if (options.StartUp ? !module.Scanner.Connected() : !module.Scanner.Ready()) return std::nullopt;
+    const bool cancelled = module.Wait.Cancel();
+    if (cancelled || procedures.Running || ProgramFinalizing) return std::nullopt;
+    return TProcedureFrame(std::make_unique<TRunningProcedure>(procedures, options));
+}
+
+QCoro::Task<std::optional<TProcedureFrame>> TProcedureFrame::BeginFirst(TProcedures& procedures,
+                                                                        TFrameOptions options) {
+    co_await MakeWay(procedures);
+    co_return Begin(procedures, options);
+}
+
+QCoro::Task<> TProcedureFrame::MakeWay(TProcedures& procedures) {
+    while (procedures.Running && procedures.Running->GivesWay()) {
+        procedures.Channels.ScannerModule.Wait.Cancel(true);
+        const TWaitEnd end = co_await procedures.Ended.Wait();
+        if (end != TWaitEnd::Event) co_return;
+    }
+}
+
+TProcedureFrame TProcedureFrame::Inner(const TFrameOptions& options) {
+    return TProcedureFrame(std::make_unique<TRunningProcedure>(FProcedure->Procedures(), options));
+}
+
+TProcedureFrame::TProcedureFrame(std::unique_ptr<TRunningProcedure> procedure) noexcept
+    : FProcedure(std::move(procedure)) {}
+TProcedureFrame::TProcedureFrame(TProcedureFrame&&) noexcept = default;
+TProcedureFrame& TProcedureFrame::operator=(TProcedureFrame&&) noexcept = default;
+TProcedureFrame::~TProcedureFrame() = default;
+
+TRange& TProcedureFrame::TemporaryRange() {
+    return FProcedure->NewRange();
+}
+
+TRange& TProcedureFrame::TemporaryCopy(const TRange& source) {
+    TRange& range = FProcedure->Own(TRangeCopy(source));
+    const TRangeUpdate update(range);
+    range.SetAverageEnabled(false);
+    range.SetSegmentListPower(false);
+    return range;
+}
+
+void TProcedureFrame::UseRange(TRange& range) {
+    FProcedure->Use(range);
+}
+
+QCoro::Task<bool> TProcedureFrame::Measure(QString title, bool quiet) {
+    return FProcedure->Measure(std::move(title), quiet);
+}
+
+void TProcedureFrame::Disable(TCorrectionSwitch TCorrectionSwitches::*correction, bool onAfterwards) {
+    FProcedure->Disable(correction, onAfterwards);
+}

@@ -1,0 +1,40 @@
+#include <QScopeGuard>
+
+#include "foundation/RemoteErrors.h"
+#include "foundation/Translate.h"
+#include "procedures/Calibrator.h"
+#include "procedures/ProcedureFrame.h"
+#include "procedures/Procedures.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
+
+static QCoro::Task<std::optional<TProcedureFrame>> Begin(TProcedures& procedures, TProcedureFrame* outer) {
+    if (outer) co_return outer->Inner({.Raw = true});
+    co_return co_await TProcedureFrame::BeginFirst(procedures, {.Restart = true, .Raw = true});
+}
+
+QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure) {
+    TRangeView* const view = FProcedures.Channels.ChannelView(channel);
+    if (!view) co_return false;
+    TRange& range = view->Range();
+    // Others may select other ports while it lasts.
+    const auto [r, s] = SelectedPortPair(slot);
+    auto frame = co_await Begin(FProcedures, procedure);
+    if (!frame) co_return false;
+    if (range.Settings().FOMState)
+        throw TAbortError(RemoteErrors::Execution.Number,
+                          TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
+
+    CheckSignal();
+    const bool compared = co_await CompareAtThru(slot, {r, s}, *frame);
+    if (!compared) co_return false;
+
+    // Perhaps no trace needs this port.
+    const bool used = range.SourcePortUsed()[static_cast<size_t>(s)];
+    range.SetSourcePortUsed(s, true);
+    const auto restore = qScopeGuard([&range, s, used] { range.SetSourcePortUsed(s, used); });
+    frame->UseRange(range);
+    const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), procedure != nullptr);
+    CheckSignal();  // it may have been switched off meanwhile, or by an overload
+    co_return done && view->Calibr().StoreStandardData(slot, r, s, range);
+}

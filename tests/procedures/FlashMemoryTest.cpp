@@ -1,0 +1,127 @@
+#include "procedures/FlashMemory.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "tests/procedures/Instrument.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+struct FlashMemory : testing::TestWithParam<int>, TConnectedModel {
+    FlashMemory() : TConnectedModel(GetParam()) {
+        for (const QString& left : Rescues()) QFile::remove(DataFolder() + left);  // by other tests
+        EXPECT_TRUE(Connect());
+        Begin = Model.Instrument.Device.Facts().SerialAddress;
+        Size = static_cast<int>(Model.Instrument.Device.Facts().FactoryDataEnd - Begin);
+    }
+
+    QByteArray Memory() { return Analyzer.Device().Memory(Begin, Size); }
+    bool HasFactoryData() const {
+        return Model.Module.Driver().FactoryTerms() && !Model.Module.Driver().PowerCalFailed();
+    }
+    // What went wrong, for people.
+    template <class T>
+    std::string Failure(QCoro::Task<T> task) {
+        try {
+            RunTask(std::move(task));
+        } catch (const TAbortError& error) {
+            return error.Text.toStdString();
+        }
+        return {};
+    }
+    QStringList Rescues() const { return QDir(DataFolder()).entryList({QStringLiteral("EEPROM*")}); }
+
+    uint32_t Begin;
+    int Size;
+    TFlashMemory& Flash = Procedures.Flash;
+    const QString File = DataFolder() + QStringLiteral("Backup.bin");
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, FlashMemory, testing::Values(5, 9), NameOfModel);
+
+TEST_P(FlashMemory, IsBackedUpClearedAndRestored) {
+    ASSERT_TRUE(HasFactoryData());
+    const QByteArray before = Memory();
+    RunTask(Flash.Backup(File));
+    EXPECT_EQ(ReadRegularFile(File), before);
+
+    RunTask(Flash.Clear());
+    EXPECT_EQ(Memory(), QByteArray(Size, '\xFF'));
+    EXPECT_TRUE(HasFactoryData()) << "the program has its copy until it reads the memory again";
+    RunTask(Flash.Load());
+    EXPECT_FALSE(HasFactoryData());
+
+    RunTask(Flash.Restore(File));
+    EXPECT_EQ(Memory(), before);
+    ASSERT_TRUE(BecomesReady());
+    EXPECT_TRUE(HasFactoryData());
+
+    WriteWholeFile(File, before.chopped(1));
+    EXPECT_EQ(Failure(Flash.Restore(File)), "Calibration Data Size Error!");
+    EXPECT_EQ(Memory(), before);
+    EXPECT_EQ(Rescues(), QStringList());
+}
+
+TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
+    if (Size > 0x40000) GTEST_SKIP() << "the same with more of it";
+    const QByteArray before = Memory();
+    std::vector<int> progress;
+    const TListener onProgress = Flash.OnProgress.Listen([&] {
+        if (Flash.Task() != TFlashTask::None) progress.push_back(Flash.Progress());
+    });
+    RunTask(Flash.Check());
+    EXPECT_EQ(Memory(), before);
+    EXPECT_TRUE(std::ranges::is_sorted(progress) && progress.size() > 50 && progress.back() > 90);
+    EXPECT_EQ(Rescues(), QStringList());
+}
+
+TEST_P(FlashMemory, KeepsWhatIsSaved) {
+    const auto level = [&] { return Model.Module.Factory.SourcePowerSettingAt(-10, 500); };
+    const auto before = level();
+    for (TPowerCalPoint& point : Model.Module.Factory.PowerTable)
+        for (auto& powers : point.StepPower)
+            for (float& power : powers) power -= 3;
+    for (TQJv1PowerCalPoint& point : Model.Module.Factory.QJPowerTable) point.Power -= 3;
+    const auto changed = level();
+    EXPECT_NE(changed, before);
+    RunTask(Flash.Save());
+    Model.Module.Factory = {};
+    RunTask(Flash.Load());
+    EXPECT_EQ(level(), changed);
+    EXPECT_TRUE(HasFactoryData());
+    EXPECT_EQ(Rescues(), QStringList());
+}
+
+// The link breaks in the middle of a transfer: the instrument can be written again, and the user learns how.
+TEST_P(FlashMemory, IsPutRightAfterABrokenTransfer) {
+    const auto breakDuring = [&](TFlashTask task, int bytes) {
+        Analyzer.UnplugAfterMemoryBytes(bytes);
+        const std::string failure = Failure(task == TFlashTask::Write ? Flash.Save() : Flash.Check());
+        EXPECT_THAT(failure, HasSubstr("Error! Address: 0x"));
+        Analyzer.PlugAgain();
+        ASSERT_TRUE(BecomesReady());
+        const QStringList rescues = Rescues();
+        ASSERT_EQ(rescues.size(), 1);
+        const QString rescue = DataFolder() + rescues.front();
+        EXPECT_THAT(failure, HasSubstr(rescue.toStdString()));
+        RunTask(Flash.Restore(rescue));
+        ASSERT_TRUE(BecomesReady());
+        EXPECT_TRUE(HasFactoryData());
+        QFile::remove(rescue);
+    };
+    breakDuring(TFlashTask::Write, 3000);
+    breakDuring(TFlashTask::Write, 30000);
+    if (Size <= 0x40000) breakDuring(TFlashTask::Check, Size + 50000);
+
+    Analyzer.UnplugAfterMemoryBytes(100000);
+    EXPECT_THAT(Failure(Flash.Backup(File + u'x')), HasSubstr("Error! Address: 0x"));
+    EXPECT_FALSE(QFile::exists(File + u'x'));
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+
+#include "procedures/Procedures.h"
+#include "tests/support/SimulatedAnalyzer.h"
+#include "tests/traces/Model.h"
+
+// The program without its window, and an analyzer that behaves like hardware.
+struct TConnectedModel {
+    explicit TConnectedModel(int modelIndex) : Analyzer(Server, modelIndex), Model(modelIndex) {
+        Server.Attach(Model.Instrument.Device);
+        RunTask(Model.Instrument.SyntZM4800.BuildTables());
+        Scanner.SetTriggerMode(TTriggerMode::Hold);
+    }
+    ~TConnectedModel() { Scanner.CloseLink(); }
+
+    bool BecomesReady() {
+        return WaitUntil([this] { return Scanner.Ready(); }, 30000);
+    }
+    bool Connect() {
+        Scanner.Connect();
+        return BecomesReady();
+    }
+    // A complete sweep of the active channel.
+    bool Sweep() { return RunTask(Model.Module.Wait.Wait({}, true)); }
+
+    TFakeUsbServer Server{-1};
+    TSimulatedAnalyzer Analyzer;
+    TModel Model;
+    TProcedures Procedures{Model.Channels};
+    TScanner& Scanner = Model.Module.Scanner;
+};
+
+// Of the tests that run for several models.
+inline std::string NameOfModel(const testing::TestParamInfo<int>& model) {
+    return "Model" + std::to_string(model.param);
+}

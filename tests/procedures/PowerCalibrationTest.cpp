@@ -1,0 +1,346 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+#include <cmath>
+#include <functional>
+#include <string>
+
+#include "foundation/Errors.h"
+#include "foundation/Files.h"
+#include "tests/procedures/Instrument.h"
+#include "tests/support/SimulatedPowerMeter.h"
+
+// The power sensor at port 1 makes the analyzer send what it is set to.
+
+using testing::IsEmpty;
+
+namespace {
+
+// A program at an analyzer that the factory has calibrated, with a sensor at port 1.
+struct TBench : TConnectedModel {
+    explicit TBench(int modelIndex) : TConnectedModel(modelIndex) {
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        EXPECT_TRUE(Connect());
+        Analyzer.TakeComplaints();  // of oscillators that are not tuned yet
+        Sensor = std::make_unique<TSimulatedPowerMeter>(Analyzer, 1);
+    }
+    ~TBench() {
+        Scanner.CloseLink();
+        EXPECT_THAT(Sensor->TakeComplaints(), IsEmpty());
+        EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+    }
+
+    // The source has changed by so many dB since the factory measured it.
+    void ChangeSource(double (*change)(double f)) {
+        for (TPowerCalPoint& point : Model.Module.Factory.PowerTable)
+            for (auto& powers : point.StepPower)
+                for (float& power : powers) power -= static_cast<float>(change(point.Frequency));
+        for (TQJv1PowerCalPoint& point : Model.Module.Factory.QJPowerTable)
+            point.Power -= static_cast<float>(change(point.Frequency));
+    }
+
+    // What a procedure comes to: "done", "cancelled" or why not.
+    std::string Run(QCoro::Task<bool> procedure) {
+        try {
+            return RunTask(std::move(procedure)) ? "done" : "cancelled";
+        } catch (const TAbortError& error) {
+            return error.Text.toStdString();
+        }
+    }
+
+    // What leaves port 1 when the channel is to send this, at one frequency.
+    double SentPower(double f, double power) {
+        {
+            const TRangeUpdate update(Model.Range);
+            Model.Range.SetStartFrequency(f);
+            Model.Range.SetStopFrequency(f);
+            Model.Range.SetOutputPower(power);
+        }
+        EXPECT_TRUE(RunTask(Model.Module.Wait.Wait({}, true)));
+        EXPECT_NEAR(Analyzer.Source().Frequency, f, 1e-3);
+        return Analyzer.Source().Power;
+    }
+
+    std::unique_ptr<TSimulatedPowerMeter> Sensor;
+};
+
+}  // namespace
+
+TEST(PowerCalibration, ChannelSendsWhatItIsSetTo) {
+    constexpr auto change = [](double f) { return 1.5 * std::sin(f / 250) - 0.7; };
+    for (const int model : {0, 6}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        bench.ChangeSource(change);
+        EXPECT_NEAR(bench.SentPower(400, -10), -10 + change(400), 0.05);
+        TRange& range = bench.Model.Range;
+        range.SetStartFrequency(0);
+        range.SetStopFrequency(1e6);
+        const double from = range.Settings().MinFrequency, to = range.Settings().MaxFrequency;
+        bench.Model.Module.Switches.UserPowerCorrectionDisabled.Set(true);
+        ASSERT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+        EXPECT_FALSE(bench.Model.Module.Switches.UserPowerCorrectionDisabled);
+        EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Same);
+        EXPECT_EQ(bench.Model.View.PowerAdjust().Count(), 201);
+        for (double f = from * 1.7; f < to; f = f * 1.4 + 9.3)
+            for (double power = -53; power <= bench.Procedures.Calibrator.RatedSourcePower(f) - 0.5; power += 7.1)
+                EXPECT_NEAR(bench.SentPower(f, power), power, 0.05) << f;
+    }
+}
+
+// The attenuator of four-port analyzers has steps of a quarter dB: it sends what comes nearest.
+TEST(PowerCalibration, ChannelOfFourPortsSendsWhatItCan) {
+    constexpr auto change = [](double f) { return 1.5 * std::sin(f / 250) - 0.7; };
+    for (const int model : {7, 9}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        bench.ChangeSource(change);
+        const TRangeSettings& limits = bench.Model.Range.Settings();
+        const double from = std::max(limits.MinFrequency, 20.0), to = limits.MaxFrequency;
+        bench.Model.Range.SetStartFrequency(from);
+        ASSERT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+        for (double f = from * 1.7; f < to; f = f * 1.4 + 9.3)
+            for (double power = -20; power < 7; power += 5.3) {
+                const double nearest = bench.SentPower(f, power);
+                EXPECT_NEAR(nearest, power, 0.17) << f;
+                EXPECT_NEAR(bench.SentPower(f, nearest), nearest, 0.05) << f;
+            }
+    }
+}
+
+TEST(PowerCalibration, HoldsInOtherSweepsAsWell) {
+    constexpr auto change = [](double f) { return 2 - f / 400; };
+    TBench bench(0);
+    bench.ChangeSource(change);
+    TRange& range = bench.Model.Range;
+    range.SetPoints(31);
+    const auto calibratedPower = [&] {
+        EXPECT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+        EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
+        return bench.Analyzer.Source().Power;  // of the last point
+    };
+    range.SetSweepMode(TSweepMode::POW);
+    range.SetFixedFrequency(700);
+    range.SetStartPower(-50);
+    range.SetStopPower(-3.3);
+    EXPECT_NEAR(calibratedPower(), -3.3, 0.05);
+
+    // The sensor has to know the frequency at the port.
+    range.SetSweepMode(TSweepMode::LIN);
+    range.SetStartFrequency(10);
+    range.SetStopFrequency(500);
+    range.SetFOMState(true);
+    range.SetFOMOffset(0, 700);
+    range.SetOutputPower(-7);
+    EXPECT_NEAR(calibratedPower(), -7, 0.05);
+    EXPECT_NEAR(bench.Analyzer.Source().Frequency, 1200, 1e-3);
+    bench.Analyzer.TakeComplaints();  // the receivers listen to the other port
+}
+
+// The 6207 family keeps its factory data in another form. Here the source is right, but the person has named an adapter
+// that is not there: the power is wrong by just its loss.
+TEST(PowerCalibration, IsThatAtThePortInFrontOfAnAdapter) {
+    TBench bench(4);
+    EXPECT_NEAR(bench.SentPower(400, -10), -10, 0.05);
+    const QTemporaryDir folder;
+    const QString adapter = folder.filePath(QStringLiteral("adapter.s2p"));
+    WriteWholeFile(adapter, "# MHz S DB R 50\n0.01 -99 0 -2 0 -2 0 -99 0\n9000 -99 0 -2 0 -2 0 -99 0\n");
+    TPowerMeter& meter = bench.Procedures.PowerMeter;
+    ASSERT_TRUE(meter.LoadAdapterFile(adapter));
+    meter.SetAdapterEnabled(true);
+    ASSERT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+    for (const double f : {0.05, 3.0, 77.7, 1500.0, 2999.0})
+        for (const double power : {-40.0, -13.3, 0.0}) EXPECT_NEAR(bench.SentPower(f, power), power - 2, 0.05) << f;
+}
+
+TEST(PowerCalibration, LeavesEverythingAsItWasWhenItFails) {
+    TBench bench(0);
+    const std::vector<TPowerCalPoint> factory = bench.Model.Module.Factory.PowerTable;
+    TScanner& scanner = bench.Scanner;
+    TCorrectionSwitches& switches = bench.Model.Module.Switches;
+    TCalibrator& calibrator = bench.Procedures.Calibrator;
+    bench.Model.Range.SetPoints(51);
+    bench.Model.View.PowerAdjust() = TPowerAdjustOnRange(bench.Model.Range);
+    bench.Model.View.PowerAdjust().SetPointValue(7, 0.25);
+    const QByteArray table = bench.Model.View.PowerAdjust().WriteToStream();
+
+    const auto output = [&](bool on) { return [&scanner, on] { scanner.SetDisableRFOut(!on); }; };
+    const struct {
+        std::string Outcome;
+        std::function<void()> Before{}, During{}, After{};  // During: when some points have been measured
+    } cases[] = {
+        {"cancelled", {}, [&] { bench.Model.Module.Wait.Cancel(); }},
+        {"cancelled", {}, [&] { EXPECT_EQ(bench.Run(calibrator.UserPowerCalibrate()), "cancelled"); }},
+        {"The RF output is off", output(false), {}, output(true)},
+        {"The RF output is off", {}, output(false), output(true)},
+        {"The power correction of the analyzer is off",
+         [&] { switches.FactoryPowerCorrectionDisabled.Set(true); },
+         {},
+         [&] { switches.FactoryPowerCorrectionDisabled.Set(false); }},
+        {"The analyzer has no factory power calibration",
+         [&] { bench.Model.Module.Factory.PowerTable.clear(); },
+         {},
+         [&] { bench.Model.Module.Factory.PowerTable = factory; }},
+        {"The power sensor does not receive the signal of port 1",
+         [&] { bench.Sensor->Connect(2); },
+         {},
+         [&] { bench.Sensor->Connect(1); }},
+        {"The power sensor does not answer", {}, [&] { bench.Sensor->PullOut(); }},
+        {"No power sensor was found",
+         {},
+         {},
+         [&] {
+             bench.Sensor.reset();
+             bench.Sensor = std::make_unique<TSimulatedPowerMeter>(bench.Analyzer, 1);
+         }},
+        {"done", {}, [&] { bench.Sensor->FailReadings(2); }},
+    };
+    bool disabled = false;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Outcome);
+        if (c.Before) c.Before();
+        disabled = !disabled;
+        switches.UserPowerCorrectionDisabled.Set(disabled);
+        const int before = bench.Sensor->Readings();
+        QCoro::Task<bool> procedure = calibrator.UserPowerCalibrate();
+        if (c.During) {
+            ASSERT_TRUE(WaitUntil([&] { return bench.Sensor->Readings() > before + 2; }));
+            EXPECT_EQ(bool(switches.UserPowerCorrectionDisabled), disabled) << "whoever saves the state now";
+            c.During();
+        }
+        EXPECT_EQ(bench.Run(std::move(procedure)), c.Outcome);
+        EXPECT_EQ(bench.Sensor->Readings() < before + 51, c.Outcome != "done") << "it ends at once";
+        EXPECT_FALSE(scanner.Borrowed());
+        EXPECT_EQ(bench.Procedures.PowerMeter.State(), TMeterState::NotReady);
+        EXPECT_EQ(switches.UserPowerCorrectionDisabled, disabled && c.Outcome != "done");
+        EXPECT_EQ(bench.Model.View.PowerAdjust().WriteToStream() == table, c.Outcome != "done");
+        if (c.After) c.After();
+        EXPECT_NE(scanner.State(), TScannerState::Hold);
+        EXPECT_FALSE(scanner.DisableRFOut());
+    }
+}
+
+TEST(PowerCalibration, SensorIsZeroedWithoutASignal) {
+    // The first learns by its frames that the source is off, the second by a command.
+    for (const int model : {0, 4}) {
+        TBench bench(model);
+        TCalibrator& calibrator = bench.Procedures.Calibrator;
+        std::vector<int> progress;
+        const TListener listener =
+            bench.Model.Module.Wait.OnProgress.Listen([&](const QString&, int position, int maximum) {
+                progress.push_back(100 * position / std::max(maximum, 1));
+            });
+        EXPECT_EQ(bench.Run(calibrator.ZeroPowerSensor()), "done");
+        EXPECT_GT(progress.size(), 1u);
+        EXPECT_TRUE(WaitUntil([&] { return bench.Analyzer.Source().Power > -20; })) << "the source is back";
+
+        DelayScale = 1;
+        const std::function<void()> ends[] = {
+            [&] { EXPECT_EQ(bench.Run(calibrator.ZeroPowerSensor()), "cancelled") << "a second press"; },
+            [&] { bench.Model.Module.Switches.UserPowerCorrectionDisabled.Set(true); }};
+        for (const auto& end : ends) {
+            QCoro::Task<bool> zeroing = calibrator.ZeroPowerSensor();
+            ASSERT_TRUE(WaitUntil([&] { return bench.Procedures.PowerMeter.IsOpening(); }));
+            end();
+            EXPECT_EQ(bench.Run(std::move(zeroing)), "cancelled");
+        }
+        DelayScale = 0.01;
+        EXPECT_EQ(bench.Procedures.PowerMeter.State(), TMeterState::NotReady);
+    }
+}
+
+TEST(PowerCalibration, LinearityIsComparedWithTheReceivers) {
+    TBench bench(6);
+    const TScanner& scanner = bench.Scanner;
+    const auto result = RunTask(bench.Procedures.Calibrator.LinearityCheck());
+    ASSERT_TRUE(result);
+    EXPECT_LT(result->Nonlinearity, 0.05);
+    EXPECT_LT(result->Clearance, 1);
+    EXPECT_EQ(scanner.DefaultLevelCode, 800);
+    const QList<QByteArray> lines = ReadRegularFile(DataFolder() + QStringLiteral("Power.log")).split('\n');
+    ASSERT_EQ(lines.size(), 22);
+    EXPECT_EQ(lines[5], "Freq   325.01 PUp   8.75 PDown  -6.43 RUp   0.21 RDown -14.96 NL  0.014\r");
+}
+
+// The table in the instrument is as bad as can be; what is measured takes its place, and then levels are right.
+TEST(PowerCalibration, FactoryMeasuresTheTableOfTheInstrument) {
+    for (const int model : {6, 9}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        TCalibrator& calibrator = bench.Procedures.Calibrator;
+        TFactoryData& factory = bench.Model.Module.Factory;
+        const bool fourPorts = bench.Model.Instrument.Device.Facts().Ports == 4;
+        for (TPowerCalPoint& point : factory.PowerTable) point.StepPower = {};
+        for (TQJv1PowerCalPoint& point : factory.QJPowerTable) point.Power += 4;
+        if (fourPorts) {
+            calibrator.SetPowerCalPort(1);
+            bench.Sensor->Connect(2);
+        }
+        const auto sentPower = [&] { return bench.SentPower(700, -13); };
+        const double before = sentPower();
+        EXPECT_GT(std::abs(before + 13), 1);
+
+        ASSERT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "done");
+        EXPECT_EQ(calibrator.HasMeasuredPowerTable(), !fourPorts);
+        if (!fourPorts) {
+            EXPECT_NEAR(sentPower(), before, 0.01) << "not before it is applied";
+            ASSERT_EQ(bench.Run(calibrator.ApplyPowerCalibration()), "done");
+        }
+        factory = {};
+        ASSERT_TRUE(RunTask(bench.Procedures.Flash.Load()));
+        EXPECT_LT(factory.PowerCalDate.secsTo(QDateTime::currentDateTime()), 100);
+        const TRangeSettings& limits = bench.Model.Range.Settings();
+        for (double f = std::max(limits.MinFrequency * 1.7, 21.0); f < limits.MaxFrequency; f = f * 1.6 + 9.3)
+            for (double power = limits.MinPower; power <= calibrator.RatedSourcePower(f) - 0.5; power += 9.1)
+                EXPECT_NEAR(bench.SentPower(f, power), power, fourPorts ? 0.2 : 0.05) << f;
+    }
+}
+
+TEST(PowerCalibration, FactoryTableStaysUntilThereIsAWholeNewOne) {
+    for (const int model : {0, 7}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        TCalibrator& calibrator = bench.Procedures.Calibrator;
+        TInstrument& instrument = bench.Model.Instrument;
+        const TFactoryData& factory = bench.Model.Module.Factory;
+        const auto powers = [&] { return std::pair(factory.SourcePowerSettingAt(-7, 812.3), factory.PowerCalDate); };
+        const auto before = powers();
+        const double sent = bench.SentPower(812.3, -7);
+        const auto expectAsBefore = [&] {
+            EXPECT_EQ(powers(), before);
+            EXPECT_FALSE(calibrator.HasMeasuredPowerTable());
+            EXPECT_EQ(bench.Scanner.DefaultLevelCode, 800);
+            EXPECT_EQ(instrument.SynthQJ.Settings().AttMode, TQJMode::Standart);
+            EXPECT_FALSE(bench.Model.Module.Switches.FactoryPowerCorrectionDisabled);
+            EXPECT_NEAR(bench.SentPower(812.3, -7), sent, 0.01);
+        };
+
+        // After the sensor has been read, among the sweeps that follow.
+        int sweeps = 0;
+        QString last;
+        const TListener progress = bench.Model.Module.Wait.OnProgress.Listen([&](const QString& title, int, int) {
+            if (!title.isEmpty() && title != last && ++sweeps == 4)
+                CallOnMain([&] { bench.Model.Module.Wait.Cancel(); });
+            last = title;
+        });
+        EXPECT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "cancelled");
+        expectAsBefore();
+
+        bench.Sensor->Connect(2);
+        EXPECT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()),
+                  "The power sensor does not receive the signal of port 1");
+        expectAsBefore();
+    }
+}
+
+TEST(PowerCalibration, FactoryTableThatCannotBeWrittenIsNotUsed) {
+    TBench bench(0);
+    TCalibrator& calibrator = bench.Procedures.Calibrator;
+    const QDateTime before = bench.Model.Module.Factory.PowerCalDate;
+    ASSERT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "done");
+    bench.Analyzer.UnplugAfterMemoryBytes(30000);
+    EXPECT_THAT(bench.Run(calibrator.ApplyPowerCalibration()), testing::HasSubstr("Restore EEPROM"));
+    EXPECT_EQ(bench.Model.Module.Factory.PowerCalDate, before);
+    EXPECT_TRUE(calibrator.HasMeasuredPowerTable()) << "it can be tried again";
+}

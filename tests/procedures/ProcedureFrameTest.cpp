@@ -1,0 +1,234 @@
+#include "procedures/ProcedureFrame.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "foundation/Errors.h"
+#include "foundation/Waits.h"
+#include "procedures/Procedures.h"
+#include "tests/support/FakeUsbServer.h"
+#include "tests/traces/Model.h"
+
+// Procedures borrow the engine, and however they end, the channels go on as before.
+
+namespace {
+
+enum class TResult { None, Refused, Failed, Done };
+
+struct Frame : testing::Test {
+    Frame() : FormerDelayScale(DelayScale.exchange(0.01)) {
+        Server.Attach(Model.Instrument.Device);
+        RunTask(Model.Instrument.SyntZM4800.BuildTables());
+        Scanner.Connect();
+        EXPECT_TRUE(WaitUntil([&] { return Scanner.Ready(); }));
+        Model.Module.Switches.UserCorrectionDisabled.Set(true);
+    }
+    ~Frame() override {
+        Scanner.CloseLink();
+        ProgramFinalizing = false;
+        DelayScale = FormerDelayScale;
+    }
+
+    // From now on the instrument answers no points, so that a sweep does not end by itself.
+    void Freeze(bool on) {
+        TFakeUsbDevice& device = Server.Device(Server.DeviceCount() - 1);
+        device.OnCommand([&device, on](const TCmdRequest& command) {
+            return on && command.Code() != FrameCode::Resync ? QByteArray() : device.Answer(command);
+        });
+    }
+
+    // A procedure that measures something of its own once, then fails or ends.
+    QCoro::Task<> Procedure(TResult& result, TFrameOptions options, bool fails = false) {
+        auto frame = TProcedureFrame::Begin(Procedures, options);
+        if (!frame) {
+            result = TResult::Refused;
+            co_return;
+        }
+        frame->TemporaryRange().SetPoints(5);
+        frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
+        const bool done = co_await frame->Measure({}, true);
+        result = done ? TResult::Done : TResult::Failed;
+        if (fails) throw TAbortError(0);
+    }
+
+    bool IsMeasuring() const { return Procedures.Running && Scanner.State() == TScannerState::Meas; }
+
+    void ExpectEverythingBack(bool sweeping = true) {
+        EXPECT_FALSE(Procedures.Running || Scanner.Borrowed() || Scanner.ForceInternalTrigger());
+        EXPECT_EQ(Scanner.Count(), MaxChannelCount) << "ranges of procedures are left";
+        const TCorrectionSwitches& switches = Model.Module.Switches;
+        EXPECT_TRUE(switches.UserCorrectionDisabled.Now() && !switches.SystemCorrectionDisabled.Now());
+        Freeze(false);
+        std::vector<bool> swept(MaxChannelCount);
+        TListeners listeners;
+        for (int i = 0; i < MaxChannelCount; ++i)
+            listeners += Model.Channels.ChannelView(i)->Range().OnSweepDone.Listen(
+                [&swept, i] { swept[static_cast<size_t>(i)] = true; });
+        int sweeps = 0;
+        listeners += Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
+        EXPECT_EQ(WaitUntil([&] { return sweeps == 2; }, sweeping ? 10000 : 100), sweeping);
+        for (int i = 0; i < MaxChannelCount; ++i)
+            EXPECT_EQ(swept[static_cast<size_t>(i)], sweeping && Model.Channels.IsShown(i)) << i;
+    }
+
+    const double FormerDelayScale;  // the start-up has nothing to wait for here
+    TFakeUsbServer Server{6};
+    TModel Model{6};
+    TProcedures Procedures{Model.Channels};
+    TScanner& Scanner = Model.Module.Scanner;
+};
+
+}  // namespace
+
+TEST_F(Frame, EveryWayOutPutsEverythingBack) {
+    struct TCase {
+        std::string Name;
+        std::function<void()> Interfere;  // while the procedure waits for its sweep; none: it completes
+        TResult Result = TResult::Failed;
+        bool Sweeping = true;
+    };
+    TResult second = TResult::None;
+    const TCase cases[] = {
+        {"done", {}, TResult::Done},
+        {"cancelled", [&] { Model.Module.Wait.Cancel(); }},
+        {"a second client begins one", [&] { StartTask(Procedure(second, {})); }},
+        {"other layout", [&] { Model.Channels.SetChannelLayout(3); }},
+        {"other channels",
+         [&] {
+             Model.Channels.SetChannelLayout(5);
+             Model.Channels.SetActiveChannel(2);
+             Model.Channels.SetChannelMaximized(true);
+         }},
+        {"another stimulus of a channel",
+         [&] {
+             Model.Range.SetPoints(33);
+             EXPECT_TRUE(IsMeasuring() && Model.Module.Wait.IsWaiting()) << "it has nothing to do with the procedure";
+             Model.Module.Wait.Cancel();
+         }},
+        {"other trigger",
+         [&] {
+             Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+             Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
+             Model.Module.Wait.Cancel();
+         }},
+        {"lost link",
+         [&] {
+             Server.Unplug();
+             ASSERT_TRUE(WaitUntil([&] { return !Scanner.Connected(); }));
+             Server.Plug(6);
+         }},
+        {"stopped by a client", [&] { Scanner.SetTriggerMode(TTriggerMode::Hold); }, TResult::Failed, false},
+    };
+    for (const TCase& c : cases) {
+        for (const bool fails : {false, true}) {
+            SCOPED_TRACE(c.Name + (fails ? ", then an error" : ""));
+            if (fails && c.Name == "lost link") continue;
+            Model.Channels.SetChannelMaximized(false);
+            Model.Channels.SetChannelLayout(0);
+            Scanner.SetTriggerMode(TTriggerMode::Continuous);
+            TResult result = TResult::None;
+            Freeze(bool(c.Interfere));
+            StartTask(Procedure(result, {.InternalTrigger = true}, fails));
+            ASSERT_TRUE(Procedures.Running);
+            EXPECT_EQ(Scanner.ScanItems().size(), 1u);
+            if (c.Interfere) {
+                ASSERT_TRUE(WaitUntil([&] { return IsMeasuring(); }));
+                c.Interfere();
+            }
+            ASSERT_TRUE(WaitUntil([&] { return result != TResult::None && !Procedures.Running; }));
+            EXPECT_EQ(result, c.Result);
+            ASSERT_TRUE(WaitUntil([&] { return Scanner.Ready(); }));
+            ExpectEverythingBack(c.Sweeping);
+        }
+    }
+    EXPECT_EQ(second, TResult::Refused);
+}
+
+TEST_F(Frame, EndsWithTheProgramAndStartsNothing) {
+    Freeze(true);
+    TResult result = TResult::None;
+    StartTask(Procedure(result, {.Restart = true}));
+    EndAllWaits();
+    EXPECT_EQ(result, TResult::Failed);
+    EXPECT_FALSE(Procedures.Running || Model.Module.Switches.SystemCorrectionDisabled.Now());
+    EXPECT_EQ(Scanner.State(), TScannerState::Hold);
+}
+
+// A procedure with a step that is one itself, which measures the channel.
+static QCoro::Task<std::string> Nested(TProcedures& procedures) {
+    std::string swept;
+    auto outer = TProcedureFrame::Begin(procedures, {});
+    if (!outer) co_return "refused";
+    TScanner& scanner = procedures.Channels.ScannerModule.Scanner;
+    const TRange* const own = &outer->TemporaryRange();
+    const auto note = [&] { swept += scanner.ScanItems()[0].Range == own ? "outer " : "channel "; };
+    const TListener listener = scanner.OnSweepComplete.Listen(note);
+    outer->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
+    co_await outer->Measure({}, true);
+    {
+        auto inner = outer->Inner({.Restart = true, .Raw = true});
+        inner.UseRange(procedures.Channels.ActiveRange());
+        inner.Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
+        co_await inner.Measure({}, true);
+        if (procedures.Channels.ActiveRange().ApplyCorrections()) swept += "(corrected) ";
+    }
+    if (!procedures.Channels.ScannerModule.Switches.SystemCorrectionDisabled.Now()) swept += "(switched on) ";
+    scanner.StartSweep(0);
+    if (scanner.State() != TScannerState::Hold) swept += "(running) ";
+    co_await outer->Measure({}, true);
+    co_return swept;
+}
+
+TEST_F(Frame, AStepMayBeAProcedureItself) {
+    EXPECT_EQ(RunTask(Nested(Procedures)), "outer channel outer ");
+    EXPECT_TRUE(Model.Range.ApplyCorrections());
+    ExpectEverythingBack();
+}
+
+TEST_F(Frame, AChannelThatIsDeletedEndsItsMeasurement) {
+    Freeze(true);
+    auto range = std::unique_ptr<TRange>(New<TRange>(&Scanner, Model.Kits));
+    auto frame = TProcedureFrame::Begin(Procedures, {});
+    ASSERT_TRUE(frame);
+    frame->UseRange(*range);
+    QCoro::Task<bool> measured = frame->Measure({}, true);
+    ASSERT_TRUE(WaitUntil([&] { return IsMeasuring(); }));
+    range.reset();
+    Scanner.RebuildScanList();
+    EXPECT_FALSE(RunTask(std::move(measured)));
+    EXPECT_FALSE(RunTask(frame->Measure({}, true)));
+    frame.reset();
+    ExpectEverythingBack();
+}
+
+TEST_F(Frame, TellsOfASwitchThatEndsDifferently) {
+    TCorrectionSwitch& correction = Model.Module.Switches.SystemCorrectionDisabled;
+    for (const bool before : {false, true}) {
+        correction.Set(before);
+        int changes = 0;
+        const TListener listener = correction.OnChange.Listen([&] { ++changes; });
+        auto frame = TProcedureFrame::Begin(Procedures, {});
+        ASSERT_TRUE(frame);
+        frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
+        EXPECT_TRUE(correction.Now());
+        EXPECT_EQ(bool(correction), before) << "as a state file keeps it";
+        EXPECT_EQ(changes, 0);
+        frame.reset();
+        EXPECT_FALSE(correction.Now());
+        EXPECT_EQ(changes, before);
+    }
+}
+
+TEST_F(Frame, OnlyRestartBeginsASweepInHold) {
+    Scanner.SetTriggerMode(TTriggerMode::Hold);
+    int sweeps = 0;
+    const TListener listener = Model.Range.OnSweepDone.Listen([&] { ++sweeps; });
+    for (const bool restart : {false, true}) {
+        TResult result = TResult::None;
+        StartTask(Procedure(result, {.Restart = restart}));
+        ASSERT_TRUE(WaitUntil([&] { return result == TResult::Done && !Procedures.Running; }));
+        EXPECT_EQ(WaitUntil([&] { return sweeps == 1; }, restart ? 10000 : 100), restart);
+    }
+}

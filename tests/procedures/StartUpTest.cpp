@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "procedures/ProcedureFrame.h"
+#include "tests/procedures/Instrument.h"
+
+using testing::IsEmpty;
+
+// After the start-up an analyzer works with what the factory has measured, and with its own adjustments.
+
+namespace {
+
+struct AnalyzerStart : testing::TestWithParam<int>, TConnectedModel {
+    AnalyzerStart() : TConnectedModel(GetParam()) {}
+
+    bool FourPorts() const { return Model.Instrument.Device.Facts().Ports == 4; }
+
+    // Every frequency is reached, with the power that is asked for, and a known device is found.
+    void ExpectGoodMeasurement() {
+        const int receiver = FourPorts() ? 3 : 2;
+        // Matched, so that the reflections of the receiving port don't matter.
+        Analyzer.Connect(Duts::Line(500, 3), 1, receiver);
+        if (FourPorts()) Analyzer.Connect(Duts::Line(300, 6), 2, 4);
+        TRange& range = Model.Range;
+        range.SetPoints(1601);
+        range.SetIFBW(1000);
+        Analyzer.TakeComplaints();
+        ASSERT_TRUE(Sweep());
+        EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+        EXPECT_NEAR(Analyzer.Source().Power, range.Settings().OutputPower, 0.3);
+        const TFPoints& points = range.Points();
+        EXPECT_EQ(points.Count(), 1601);
+        double worst = 0;
+        for (int i = 0; i < points.Count(); ++i) {
+            const double f = points.Frequency[static_cast<size_t>(i)];
+            for (const int to : {1, receiver})
+                worst = std::max(worst, std::abs(points.Result.At(to - 1, 0, i) - Analyzer.S(to, 1, f)));
+        }
+        EXPECT_LT(worst, 0.03);
+    }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, AnalyzerStart, testing::Values(0, 3, 4, 5, 6, 7, 8, 9, 10, 11), NameOfModel);
+
+TEST_P(AnalyzerStart, MakesTheAnalyzerMeasure) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    ASSERT_TRUE(Connect());
+    EXPECT_NE(Scanner.SerialNumber(), 0u);
+    EXPECT_TRUE(Model.Module.Driver().FactoryTerms());
+    EXPECT_FALSE(Model.Module.Driver().PowerCalFailed());
+    ExpectGoodMeasurement();
+}
+
+// Whatever the saved state says and whatever clients do meanwhile.
+TEST_P(AnalyzerStart, EndsAndIsComplete) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    // As many clients do it in their first second.
+    size_t sweeps = 0;
+    const std::function<void()> disturbances[] = {
+        [&] { Scanner.StopSweep(); },
+        [&] { EXPECT_FALSE(TProcedureFrame::Begin(Procedures, {})); },
+        [&] { Scanner.RebuildAll(); },
+        [&] { Model.Range.SetPoints(99); },
+    };
+    TListeners listeners;
+    listeners += Scanner.OnStateChange.Listen([&] {
+        if (Scanner.State() != TScannerState::Meas || sweeps == std::size(disturbances)) return;
+        // One of the sweeps ends in peace.
+        if (const size_t i = sweeps++; i != 2) CallOnMain([&, i] { disturbances[i](); });
+    });
+    ASSERT_TRUE(Connect());
+    listeners.End();
+    Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
+    ExpectGoodMeasurement();
+}
+
+TEST_P(AnalyzerStart, BeginsAnewAfterALossOfTheLink) {
+    if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+    int lost = 0;
+    const TListener onLoss = Scanner.OnNotReady.Listen([&] { ++lost; });
+    const auto cut = [&](const std::function<void()>& plan) {
+        Analyzer.Unplug();
+        ASSERT_TRUE(WaitUntil([&] { return !Scanner.Connected(); }));
+        plan();
+        const int before = lost;
+        Analyzer.PlugAgain();
+        ASSERT_TRUE(WaitUntil([&] { return lost > before || Scanner.Ready(); }));
+    };
+    Scanner.Connect();
+    for (const int requests : {1, 2, 3, 4, 20}) cut([&] { Analyzer.UnplugAfterRequests(requests); });
+    for (const int frames : {5, 30, 500}) cut([&] { Analyzer.UnplugAfterFrames(frames); });
+    cut([] {});
+    ASSERT_TRUE(BecomesReady());
+    ExpectGoodMeasurement();
+}
+
+namespace {
+
+// The model that compares its two intermediate frequencies, with nothing connected at the start.
+struct OpenStart : testing::Test, TConnectedModel {
+    OpenStart() : TConnectedModel(9) { EXPECT_TRUE(Connect()); }
+
+    bool MeasuresRight(int to) {
+        const TFPoints& points = Model.Range.Points();
+        for (int i = 0; i < points.Count(); ++i) {
+            const TComplex s = Analyzer.S(to, 1, points.Frequency[static_cast<size_t>(i)]);
+            if (std::abs(points.Corrected.At(to - 1, 0, i) - s) > 0.03) return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
+    ASSERT_TRUE(Sweep());
+    for (const int port : {3, 4}) {
+        Analyzer.Connect(Duts::BandPass(1000, 300), 1, port);
+        ASSERT_TRUE(Sweep());
+        EXPECT_FALSE(MeasuresRight(port));
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(port); }));
+        Scanner.SetTriggerMode(TTriggerMode::Hold);
+    }
+    // From then on the instrument knows it.
+    ASSERT_TRUE(WaitUntil([&] { return RunTask(Procedures.Flash.ReadIfFactors()); }));
+    Analyzer.Disconnect(4);
+    Scanner.CloseLink();
+    ASSERT_TRUE(Connect());
+    Analyzer.Connect(Duts::BandPass(1000, 300), 1, 4);
+    ASSERT_TRUE(Sweep());
+    EXPECT_TRUE(MeasuresRight(4));
+}
+
+// A person who has connected something wants to measure it at once.
+TEST_F(OpenStart, TheComparisonGivesWay) {
+    Analyzer.Connect(Duts::BandPass(1000, 300), 1, 3);
+    const auto whenItCompares = [&](const std::function<void()>& work) {
+        bool compares = false;
+        const TListener listener = Scanner.OnStateChange.Listen([&] {
+            const bool now = Procedures.Running && Scanner.State() == TScannerState::Meas;
+            if (now && !std::exchange(compares, true)) CallOnMain(work);
+        });
+        Scanner.SetTriggerMode(TTriggerMode::Continuous);
+        return WaitUntil([&] { return compares; });
+    };
+    bool calibrated = false;
+    const auto calibrate = [&] { calibrated = RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Open)); };
+    ASSERT_TRUE(whenItCompares(calibrate));
+    EXPECT_TRUE(WaitUntil([&] { return calibrated; }, 5000));
+
+    ASSERT_TRUE(whenItCompares([&] { Scanner.SetTriggerMode(TTriggerMode::Hold); })) << "it tries again";
+    EXPECT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
+    EXPECT_TRUE(Sweep());
+    EXPECT_FALSE(MeasuresRight(3));
+    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(3); }));
+}
+
+TEST_F(OpenStart, PortsAreComparedBeforeAThruIsMeasured) {
+    Analyzer.Connect(Duts::Thru(), 1, 3);
+    ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));
+    Analyzer.Connect(Duts::Line(500, 3), 1, 3);
+    ASSERT_TRUE(Sweep());
+    EXPECT_TRUE(MeasuresRight(3));
+}
