@@ -17,18 +17,12 @@ std::vector<double> PortFrequencies(const TRange& range, int port) {
     return frequencies;
 }
 
-static void PortMoved(TRange& range, bool moved) {
-    if (!moved) return;
-    if (range.Settings().FOMState) range.RebuildPoints();
-    range.OnChange();
-}
-
 void SetPortStart(TRange& range, int port, double hz) {
-    PortMoved(range, range.SetPortStartFrequency(port, hz / 1e6));
+    range.SetPortStartFrequency(port, hz / 1e6);
 }
 
 void SetPortStop(TRange& range, int port, double hz) {
-    PortMoved(range, range.SetPortStopFrequency(port, hz / 1e6));
+    range.SetPortStopFrequency(port, hz / 1e6);
 }
 
 QCoro::Task<> AdjustOffset(TProgram& program, TRange& range) {

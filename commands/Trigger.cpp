@@ -41,7 +41,7 @@ void SetContinuous(TScanner& scanner, bool on) {
 void AbortSweep(TScanner& scanner) {
     scanner.StopSweep();
     if (scanner.TriggerMode() == TTriggerMode::Continuous)
-        scanner.StartSweep(0);
+        scanner.StartSweep();
     else
         scanner.SetTriggerMode(TTriggerMode::Hold);
 }

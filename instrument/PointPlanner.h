@@ -111,7 +111,7 @@ public:
     // counts. A point that cannot be reached has the default record.
     virtual TPointSettings PlanPairs(std::span<const TPortFrequencies> /*points*/) const { return {}; }
 
-    TEvent<bool> OnSettingsApplied;  // points must be planned anew; true: the sweep stops before and starts after it
+    TEvent<> OnSettingsApplied;  // the instrument measures otherwise: points must be planned and measured anew
 
 protected:
     void SettingsChanged() noexcept { ++FRevision; }

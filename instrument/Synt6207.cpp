@@ -219,7 +219,7 @@ void TSynt6207::SetSettings(const T6207Settings& settings) {
 void TSynt6207::ApplySettings(T6207Settings settings) {
     settings.Validate();
     SetSettings(settings);
-    OnSettingsApplied(true);
+    OnSettingsApplied();
 }
 
 void TSynt6207::PlanSettings(TPointPlan& plan) const {

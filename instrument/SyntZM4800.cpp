@@ -112,7 +112,7 @@ QCoro::Task<> TSyntZM4800::BuildTables() {
     FBase = std::move(tables);
     // The reference may have been corrected meanwhile.
     Reconfigure();
-    OnSettingsApplied(true);
+    OnSettingsApplied();
 }
 
 TStimulusLimits TSyntZM4800::Limits() const {
@@ -141,7 +141,7 @@ void TSyntZM4800::ApplySettings(TZM4800Settings settings) {
     const bool corrected = settings.ReferenceCorrection != FSettings.ReferenceCorrection ||
                            settings.ReferenceCorrectionOn != FSettings.ReferenceCorrectionOn;
     SetSettings(settings);
-    OnSettingsApplied(true);
+    OnSettingsApplied();
     if (corrected) OnChange();
 }
 
@@ -167,7 +167,7 @@ void TSyntZM4800::SetReferenceCorrection(double hz) {
     FSettings.ReferenceCorrection = correction;
     if (FSettings.ReferenceCorrectionOn) {
         Reconfigure();
-        OnSettingsApplied(false);
+        OnSettingsApplied();
     }
     OnChange();
 }
@@ -176,6 +176,6 @@ void TSyntZM4800::SetReferenceCorrectionState(bool on) {
     if (on == FSettings.ReferenceCorrectionOn) return;
     FSettings.ReferenceCorrectionOn = on;
     Reconfigure();
-    OnSettingsApplied(false);
+    OnSettingsApplied();
     OnChange();
 }

@@ -120,7 +120,7 @@ public:
     TStimulusLimits Limits() const override;
     TPointSettings PlanPairs(std::span<const TPortFrequencies> points) const override;
 
-    // Builds the tables that planning needs, without holding up the main thread, and fires OnSettingsApplied(true).
+    // Builds the tables that planning needs, without holding up the main thread, and fires OnSettingsApplied.
     // No point can be planned before. Does nothing for other families.
     QCoro::Task<> BuildTables();
 

@@ -91,7 +91,7 @@ void TSynthQJ::SetSettings(const TQJSettings& settings) {
 void TSynthQJ::ApplySettings(TQJSettings settings) {
     settings.Validate();
     SetSettings(settings);
-    OnSettingsApplied(true);
+    OnSettingsApplied();
 }
 
 std::optional<TQJSynthSetting> TSynthQJ::CalcSignalSetting(int band, double f) const noexcept {

@@ -9,6 +9,8 @@ class TRange;
 struct TPowerAdjPoint {
     double Frequency = 0;   // MHz
     double Adjustment = 0;  // dB, measured level minus the power that was set
+
+    bool operator==(const TPowerAdjPoint&) const = default;
 };
 
 // Source power correction over ascending frequencies, made by a power calibration.

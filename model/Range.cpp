@@ -11,6 +11,7 @@ TRange::TRange(TCalKitsModule& kits)
     : FKits(kits),
       FSystemZ0(kits.SystemZ0()),
       FSettings(DefaultRangeSettings(kits.Instrument())),
+      FContent(ContentOf(FSettings, {})),
       FSimulation(FSettings, kits) {
     FKitsListener = kits.OnChange.Listen([this] {
         const double before = std::exchange(FSystemZ0, FKits.SystemZ0());
@@ -29,6 +30,7 @@ std::unique_ptr<TRange> TRangeCopy(const TRange& source) {
     settings.NPoints = source.GetPoints();
     settings.VVMMeasMode = TVVMMeasMode::S11;
     settings.FreqCenterPriority = settings.PowerCenterPriority = settings.SegmentCenterPriority = false;
+    copy->FContent = ContentOf(settings, copy->FrequencyOffset());
     copy->FSimulation.TakeNetworks(source.FSimulation);
     // What was planned for the source need not be planned again.
     copy->FPoints.Plan = source.FPoints.Plan;
@@ -55,19 +57,45 @@ TFPoints& TRange::MutablePoints() {
 
 void TRange::EndUpdate() {
     if (FUpdateCount == 0 || --FUpdateCount > 0) return;
-    RebuildPoints();
-    OnChange();
+    if (FUnseenChange || FRestart) Changed();
 }
 
-void TRange::RebuildPoints() {
-    // The limits of the analyzer may have changed since the settings were made.
+// The limits of the analyzer may have changed since the settings were made.
+void TRange::LimitSettings() {
     const double lowest = GetMinFrequencyLimit(), highest = GetMaxFrequencyLimit();
     FSettings.MinFrequency = Limit(FSettings.MinFrequency, lowest, highest);
     FSettings.MaxFrequency = Limit(FSettings.MaxFrequency, lowest, highest);
     const double weakest = GetMinPowerLimit(), strongest = GetMaxPowerLimit();
     FSettings.MinPower = Limit(FSettings.MinPower, weakest, strongest);
     FSettings.MaxPower = Limit(FSettings.MaxPower, weakest, strongest);
+}
 
+void TRange::RebuildPoints() {
+    LimitSettings();
+    FContent = ContentOf(FSettings, FrequencyOffset());
+    MarkList();
+    Restart();
+}
+
+void TRange::Replan() {
+    LimitSettings();
+    FollowContent();
+    FStale |= StalePlan;
+    ++FPointsRevision;
+    ++FFrameRevision;
+    FAverageCounter = 0;
+    Restart();
+}
+
+bool TRange::HasResult() const {
+    // A new list never has one, and need not be made for it.
+    if (FUnseenChange) const_cast<TRange*>(this)->FollowContent();
+    if (FStale & StaleList) return false;
+    Update();
+    return FComplete && !FOutdated;
+}
+
+void TRange::MarkList() {
     FStale = StaleList;
     CurrentPoint = 0;
     FAverageCounter = 0;
@@ -78,14 +106,14 @@ void TRange::RebuildPoints() {
     if (FSettings.SweepMode == TSweepMode::LIN || FSettings.SweepMode == TSweepMode::LOG ||
         FSettings.SweepMode == TSweepMode::Service)
         FOMAdjustTime = TickMs();
-    Restart();
 }
 
 void TRange::BringUpToDate() {
+    if (FUnseenChange) FollowContent();
     // The flags go first: whoever is told about a new list reads it.
     const unsigned stale = std::exchange(FStale, 0U);
-    if (stale & StaleList) {
-        BuildPoints();
+    if (stale & (StaleList | StalePlan)) {
+        BuildPoints(stale & StaleList);
         return;
     }
     if (stale & StalePowers) FillPowersAndFilters();
@@ -93,17 +121,41 @@ void TRange::BringUpToDate() {
 }
 
 void TRange::Restart() {
-    if (FUpdateCount == 0) OnRestart();
+    FRestart = FUpdateCount > 0;
+    if (!FRestart) OnRestart();
 }
 
-void TRange::Changed(TEffect effect) {
-    if (effect == TEffect::Points) RebuildPoints();
-    if (effect == TEffect::Data) {
-        ++FFrameRevision;
-        FAverageCounter = 0;
-        Restart();
-    }
+// The one place that decides what a change of the settings costs.
+void TRange::FollowContent() {
+    FUnseenChange = false;
+    TSweepContent content = ContentOf(FSettings, FrequencyOffset());
+    if (content == FContent) return;
+    FRestart = true;
+    const bool samePoints = content.List == FContent.List;
+    FContent = std::move(content);
+    if (!samePoints) return MarkList();
+    // The service grid keeps what it was built with.
+    if (FSettings.SweepMode != TSweepMode::Service) FStale |= StalePowers;
+    Outdate();
+}
+
+void TRange::Changed() {
+    FUnseenChange = true;
+    if (FUpdateCount > 0) return;
+    FollowContent();
+    if (std::exchange(FRestart, false)) OnRestart();
     OnChange();
+}
+
+void TRange::Outdate() noexcept {
+    ++FFrameRevision;
+    FAverageCounter = 0;
+    FOutdated = true;
+}
+
+void TRange::LoseResult() {
+    Outdate();
+    Restart();
 }
 
 void TRange::SetActive(bool value) noexcept {
@@ -116,15 +168,6 @@ void TRange::SetApplyCorrections(bool value) noexcept {
     if (value == FApplyCorrections) return;
     FApplyCorrections = value;
     FAverageCounter = 0;
-}
-
-void TRange::SetSourcePortUsed(int s, bool value) {
-    if (s < 0 || s > 1) return;
-    bool& used = FSourcePortUsed[static_cast<size_t>(s)];
-    if (value == used) return;
-    used = value;
-    ++FFrameRevision;
-    Restart();
 }
 
 void TRange::RestartSteps() noexcept {

@@ -19,12 +19,13 @@
 #include "model/Points.h"
 #include "model/PowerAdjust.h"
 #include "model/RangeSettings.h"
+#include "model/SweepContent.h"
 
 // The stimulus of a channel and its measured points.
 //
 // A setter limits and stores its value, marks what depends on it, and fires the events; nothing is computed. The list
 // of points and the results are brought up to date by whoever reads them next. A value that does not change does
-// nothing.
+// nothing, and the results are lost only when something else is to be swept (TSweepContent).
 //
 // Frequencies are in MHz, powers in dBm, bandwidths in Hz, delays and times in ms. Ports and points count from 0: r is
 // a receiving port 0..3, s a source port 0..1, p a port 0..3, i a point, b a row of the segment table.
@@ -55,7 +56,7 @@ public:
     // ---- Events
 
     TEvent<> OnChange;   // a setting has changed
-    TEvent<> OnRestart;  // the measured data are no longer valid
+    TEvent<> OnRestart;  // a sweep under way has to begin anew; HasResult() tells whether there is anything to keep
     // There is a new list, without power correction. The handler gives it one, with BuildPowerAdjust, and changes no
     // setting.
     TSlot<> OnPointsBuilt;
@@ -65,11 +66,19 @@ public:
 
     // ---- Update and sweep
 
-    // Between the two, which nest, OnRestart waits. Better use TRangeUpdate.
+    // Between the two, which nest, the events wait: what is as it was at the end has not changed. Better use
+    // TRangeUpdate.
     void BeginUpdate() noexcept { ++FUpdateCount; }
     void EndUpdate();
-    // Marks the whole list.
+    // A new list, whatever the settings are.
     void RebuildPoints();
+    // The same list for another state of the instrument: the results stay if they can.
+    void Replan();
+
+    // Every point has a result of what is swept now.
+    bool HasResult() const;
+    // The results are somebody else's, or the instrument sends other powers now: they are shown, but count no longer.
+    void LoseResult();
 
     bool Active() const noexcept { return FActive; }  // takes part in the sweep
     void SetActive(bool value) noexcept;
@@ -77,8 +86,6 @@ public:
     void SetApplyCorrections(bool value) noexcept;
     void SetStepIndex(int i) noexcept { StepIndex = i; }
 
-    const std::array<bool, 2>& SourcePortUsed() const noexcept { return FSourcePortUsed; }
-    void SetSourcePortUsed(int s, bool value);
     bool PowerMeasurement() const noexcept { return FPowerMeasurement; }
     void SetPowerMeasurement(bool value);
     int PowerMeasurementPort() const noexcept { return FPowerMeasurementPort; }
@@ -86,7 +93,6 @@ public:
     bool VCOCalibrationMode() const noexcept { return FVCOCalibrationMode; }
     void SetVCOCalibrationMode(bool value) noexcept;
 
-    bool Busy = false;          // answers are dropped
     int CurrentPoint = 0;       // finished last
     int StepIndex = 0;          // measured next in the point-by-point modes
     bool PowerCalMode = false;  // factory power calibration, QJ only
@@ -157,7 +163,7 @@ public:
     void SetAverageEnabled(bool value);
     void SetAverageFactor(int factor);
     int AverageCounter() const noexcept { return FAverageCounter; }  // sweeps averaged so far
-    void SetAverageCounter(int count);                               // 0 starts the averaging anew
+    void BeginMean() noexcept { FAverageCounter = 0; }               // with the next sweep
 
     // Some analyzers cannot use a wide filter at a low frequency.
     int LimitIFBWForFrequency(int ifbw, double hz) const;
@@ -186,10 +192,9 @@ public:
     void SetFOMAdjustPort(int port);
     void SetFOMAdjustPeriod(int index);
     void SetFOMAdjustValue(int port, double mhz);
-    // Choose multiplier and offset so that the port begins or ends there. Return whether that changed anything; the
-    // caller then calls RebuildPoints and fires OnChange.
-    bool SetPortStartFrequency(int port, double mhz);
-    bool SetPortStopFrequency(int port, double mhz);
+    // Choose multiplier and offset so that the port begins or ends there.
+    void SetPortStartFrequency(int port, double mhz);
+    void SetPortStopFrequency(int port, double mhz);
 
     // ---- Port extension. Ports 0 to 3; another one throws TAbortError 200
 
@@ -301,6 +306,7 @@ public:
 
     const TPowerAdjust* PowerAdjust() const;
     void BuildPowerAdjust(const TPowerAdjust& source);
+    void SetPowerAdjust(const TPowerAdjust& source);  // perhaps another one than before
     double PointOutputPower(int i, bool userPowerCorrectionDisabled) const;
 
     // ---- Lists on which the analyzer is adjusted, made at once. They last until the next RebuildPoints
@@ -319,37 +325,36 @@ public:
 private:
     friend std::unique_ptr<TRange> TRangeCopy(const TRange& source);
 
-    // What a change makes out of date besides the setting itself.
-    enum class TEffect { None, Data, Points };
-    static constexpr TEffect PointsWhen(bool condition) noexcept { return condition ? TEffect::Points : TEffect::None; }
-
     // What the next reader brings up to date.
-    enum TStale : unsigned { StaleResults = 1, StalePowers = 2, StaleList = 4 };
+    enum TStale : unsigned { StaleResults = 1, StalePowers = 2, StalePlan = 4, StaleList = 8 };
 
     const TModelFacts& Facts() const noexcept;
     size_t Selected() const noexcept { return static_cast<size_t>(FSettings.ExtSelectPort); }
     double MeasuringTime() const noexcept;
     double SmallestSpan() const;
 
-    // Marks and events.
+    // Marks and events. A setter ends in one of the first three.
+    void Changed();
+    void ChangedAveraging();
+    void ChangedExtension();
+    void FollowContent();
+    void LimitSettings();
+    void MarkList();
+    void Outdate() noexcept;
     void Restart();
     void RestartSteps() noexcept;
-    void Changed(TEffect effect);
-    void ChangedSegments();
-    void ChangedExtension();
-    void MarkPowersAndFilters() noexcept;
     void FirePoints();
     template <class T>
-    void Assign(T& field, const T& value, TEffect effect) {
+    void Assign(T& field, const T& value) {
         if (field == value) return;
         field = value;
-        Changed(effect);
+        Changed();
     }
     template <class T>
     void AssignExtension(std::array<T, 4>& values, T value);
     void ChangeFrequencies(double start, double stop);
     void ChangePowers(double start, double stop);
-    bool SetPortEnd(size_t p, double mhz, double end, double otherEnd);
+    void SetPortEnd(size_t p, double mhz, double end, double otherEnd);
     void SetNetworkEnabled(TNetworkUse use, int p, bool value);
     bool SetNetworkFileName(TNetworkUse use, int p, const QString& fileName);
     bool LoadNetworkFile(TNetworkUse use, int p, const QString& fileName);
@@ -357,11 +362,11 @@ private:
 
     // Updates.
     void Update() const {
-        if (FStale != 0) const_cast<TRange*>(this)->BringUpToDate();
+        if (FStale != 0 || FUnseenChange) const_cast<TRange*>(this)->BringUpToDate();
     }
     void BringUpToDate();
-    void BuildPoints();
-    void TakePlan(std::shared_ptr<const TPointPlan> plan);
+    void BuildPoints(bool anew);
+    bool TakePlan(std::shared_ptr<const TPointPlan> plan);  // whether it has other frequencies
     std::vector<double> WantedFrequencies();
     double GridFrequency(int i) const noexcept;  // that the sweep type wants at a point, within the analyzer or not
     void FindSegments();
@@ -378,17 +383,20 @@ private:
     bool FActive = false;
     bool FApplyCorrections = true;
     int FUpdateCount = 0;
+    bool FUnseenChange = false;  // of settings, during an update
+    bool FRestart = false;       // OnRestart waits
     int FAverageCounter = 0;
-    std::array<bool, 2> FSourcePortUsed{true, false};
     bool FPowerMeasurement = false;
     int FPowerMeasurementPort = 0;
     bool FVCOCalibrationMode = false;
 
+    TSweepContent FContent;  // that the list and its results are for
     unsigned FStale = StaleList;
     uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;
 
     TFPoints FPoints;
     bool FComplete = false;          // all points have results
+    bool FOutdated = false;          // but not of what is swept now
     std::vector<bool> FRecalled;     // points whose results come from a state: no simulation goes into them again
     std::vector<int> FSegmentFirst;  // where each segment begins in the list
 

@@ -23,6 +23,13 @@ void TRange::BuildPowerAdjust(const TPowerAdjust& source) {
     FPowerAdjust = std::make_unique<TPowerAdjust>(source.At(FPoints.Frequency));
 }
 
+void TRange::SetPowerAdjust(const TPowerAdjust& source) {
+    const auto points = [this] { return PowerAdjust() ? PowerAdjust()->Points() : std::vector<TPowerAdjPoint>(); };
+    const std::vector<TPowerAdjPoint> before = points();
+    BuildPowerAdjust(source);
+    if (points() != before) LoseResult();
+}
+
 double TRange::PointOutputPower(int i, bool userPowerCorrectionDisabled) const {
     const double power = Points().Power[static_cast<size_t>(i)];
     return FPowerAdjust && !userPowerCorrectionDisabled ? power - FPowerAdjust->GetPointValue(i) : power;

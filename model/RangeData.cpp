@@ -22,11 +22,12 @@ void TRange::FinishPoint(int s, int i) {
     // A point is complete when all sources have measured it.
     const bool complete = s == Facts().Sources - 1;
     if (complete && FApplyCorrections) FSimulation.Apply(points, i);
-    if (!Busy && (complete || FPowerMeasurement)) OnPointDone();
+    if (complete || FPowerMeasurement) OnPointDone();
 }
 
 void TRange::FinishRangeSweep() {
     FComplete = true;
+    FOutdated = false;
     FRecalled.clear();
     if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
     OnSweepDone();
@@ -101,6 +102,7 @@ bool TRange::ReadPointData(QByteArrayView data) {
     FRecalled.assign(points.Frequency.size(), true);
     ++FDataRevision;
     FComplete = true;
+    FOutdated = false;
     FirePoints();
     return true;
 }
@@ -116,6 +118,7 @@ void TRange::SetPointsFromNetwork(const TFixtParam& network) {
     }
     FRecalled.clear();
     FComplete = true;
+    FOutdated = false;
     ReapplyFixtureSimulation();
 }
 

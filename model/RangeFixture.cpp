@@ -45,7 +45,7 @@ void TRange::SetPortExtension(int p, double s) {
 }
 
 void TRange::SetExtSelectPort(int p) {
-    Assign(FSettings.ExtSelectPort, Limit(p, 0, Facts().Ports - 1), TEffect::None);
+    Assign(FSettings.ExtSelectPort, Limit(p, 0, Facts().Ports - 1));
 }
 
 void TRange::SetExtLoss1Enabled(bool value) {

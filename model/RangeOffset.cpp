@@ -50,63 +50,62 @@ void TRange::SetFOMState(bool value) {
         FSettings.ZConvEnabled = false;
         for (const size_t p : {0, 1}) FSettings.DeembEnabled[p] = FSettings.EmbEnabled[p] = false;
     }
-    Assign(FSettings.FOMState, value, TEffect::Points);
+    Assign(FSettings.FOMState, value);
 }
 
 void TRange::SetFOMOffset(int port, double mhz) {
     double& offset = FSettings.FOMOffset[OffsetPortIndex(port)];
     const double most = GetMaxFrequencyLimit();
     const double value = Limit(RoundToStep(mhz, PerMHz), -most, most);
-    if (!SameValue(value, offset)) Assign(offset, value, PointsWhen(FSettings.FOMState));
+    if (!SameValue(value, offset)) Assign(offset, value);
 }
 
 void TRange::SetFOMMultiplier(int port, int value) {
-    Assign(FSettings.FOMMultiplier[OffsetPortIndex(port)], Limit(value, -MostMultiplier, MostMultiplier),
-           PointsWhen(FSettings.FOMState));
+    Assign(FSettings.FOMMultiplier[OffsetPortIndex(port)], Limit(value, -MostMultiplier, MostMultiplier));
 }
 
 void TRange::SetFOMDivider(int port, int value) {
-    Assign(FSettings.FOMDivider[OffsetPortIndex(port)], Limit(value, 1, MostDivider), PointsWhen(FSettings.FOMState));
+    Assign(FSettings.FOMDivider[OffsetPortIndex(port)], Limit(value, 1, MostDivider));
 }
 
 void TRange::SetFOMAdjust(bool value) {
-    Assign(FSettings.FOMAdjust, value, PointsWhen(FSettings.FOMState));
+    Assign(FSettings.FOMAdjust, value);
 }
 
 void TRange::SetFOMAutoAdjust(bool value) {
-    Assign(FSettings.FOMAutoAdjust, value, TEffect::None);
+    Assign(FSettings.FOMAutoAdjust, value);
 }
 
 void TRange::SetFOMAdjustPort(int port) {
-    Assign(FSettings.FOMAdjPort, Limit(port, 0, 1), PointsWhen(FSettings.FOMState));
+    Assign(FSettings.FOMAdjPort, Limit(port, 0, 1));
 }
 
 void TRange::SetFOMAdjustPeriod(int index) {
-    Assign(FSettings.FOMAdjPeriod, index, TEffect::None);
+    Assign(FSettings.FOMAdjPeriod, index);
 }
 
 void TRange::SetFOMAdjustValue(int port, double mhz) {
     double& adjustment = FSettings.FOMAdjValue[OffsetPortIndex(port)];
     const double value = Limit(RoundToStep(mhz, PerMHz), -MostAdjustment, MostAdjustment);
-    if (!SameValue(value, adjustment)) Assign(adjustment, value, PointsWhen(FSettings.FOMState));
+    if (!SameValue(value, adjustment)) Assign(adjustment, value);
 }
 
-bool TRange::SetPortStartFrequency(int port, double mhz) {
-    return SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MinFrequency, FSettings.MaxFrequency);
+void TRange::SetPortStartFrequency(int port, double mhz) {
+    SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MinFrequency, FSettings.MaxFrequency);
 }
 
-bool TRange::SetPortStopFrequency(int port, double mhz) {
-    return SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MaxFrequency, FSettings.MinFrequency);
+void TRange::SetPortStopFrequency(int port, double mhz) {
+    SetPortEnd(OffsetPortIndex(port), mhz, FSettings.MaxFrequency, FSettings.MinFrequency);
 }
 
 // Meets the frequency exactly at one end of the sweep and, as far as a whole multiplier can, keeps that at the other.
-bool TRange::SetPortEnd(size_t p, double mhz, double end, double otherEnd) {
+void TRange::SetPortEnd(size_t p, double mhz, double end, double otherEnd) {
     const int port = static_cast<int>(p);
     const double f = Limit(RoundToStep(mhz, PerMHz), GetMinFrequencyLimit(), GetMaxFrequencyLimit());
-    if (SameValue(PortFrequency(port, end), f, 1e-7)) return false;
+    if (SameValue(PortFrequency(port, end), f, 1e-7)) return;
     int& multiplier = FSettings.FOMMultiplier[p];
     const int divider = FSettings.FOMDivider[p];
     if (otherEnd != end) multiplier = ToInt((PortFrequency(port, otherEnd) - f) * divider / (otherEnd - end));
     FSettings.FOMOffset[p] = f - multiplier * end / divider;
-    return true;
+    Changed();
 }

@@ -6,24 +6,27 @@
 
 // Makes the list of points from the settings.
 
-void TRange::BuildPoints() {
-    TakePlan(Instrument().Planner().Plan({.Frequency = WantedFrequencies(),
-                                          .Offset = OffsetOfPoints(),
-                                          .LastMayBeMissing = FSettings.SweepMode == TSweepMode::SEGM}));
+void TRange::BuildPoints(bool anew) {
+    const bool others =
+        TakePlan(Instrument().Planner().Plan({.Frequency = WantedFrequencies(),
+                                              .Offset = OffsetOfPoints(),
+                                              .LastMayBeMissing = FSettings.SweepMode == TSweepMode::SEGM}));
     FindSegments();
-    ResetMeasuredData();
+    if (anew || others) ResetMeasuredData();
+    FPowerAdjust.reset();
     FillPowersAndFilters();
     OnPointsBuilt();
 }
 
 // Most changes leave the frequencies alone, and with them what was interpolated for them.
-void TRange::TakePlan(std::shared_ptr<const TPointPlan> plan) {
+bool TRange::TakePlan(std::shared_ptr<const TPointPlan> plan) {
     FPoints.Plan = std::move(plan);
-    if (FPoints.Frequency == FPoints.Plan->Frequency) return;
+    if (FPoints.Frequency == FPoints.Plan->Frequency) return false;
     FPoints.Frequency = FPoints.Plan->Frequency;
     for (TTerms* const terms : {&FUserTerms, &FFactoryTerms})
         if (terms->Source) terms->OnPoints = TermsAt(FPoints.Frequency, terms->Source, std::move(terms->OnPoints));
     FSimulation.ForgetPoints();
+    return true;
 }
 
 // The stimulus frequencies of the sweep, in its order.
@@ -71,7 +74,7 @@ size_t TRange::SegmentOfPoint(int i) const noexcept {
 
 // All that belongs to the points of the former list.
 void TRange::ResetMeasuredData() {
-    FComplete = false;
+    FComplete = FOutdated = false;
     FRecalled.clear();
     const int count = FPoints.Count();
     const auto size = static_cast<size_t>(count);
@@ -79,7 +82,6 @@ void TRange::ResetMeasuredData() {
     for (auto& column : FPoints.Aux) column.assign(size, Unmeasured);
     for (auto& column : FPoints.Level) column.assign(size, -100);
     for (auto* column : {&FPoints.FrameByte21, &FPoints.FrameByte24}) column->assign(size, 0);
-    FPowerAdjust.reset();
     ReceiverCorrections.clear();
 }
 
@@ -119,9 +121,4 @@ void TRange::FillPowersAndFilters() {
     if (Facts().SlowFiltersAtLowFrequencies)
         for (size_t i = 0; i < count; ++i)
             FPoints.IFBW[i] = LimitIFBWForFrequency(FPoints.IFBW[i], FPoints.Frequency[i] * 1e6);
-}
-
-// After a change of powers or filters alone. The service grid keeps what it was built with.
-void TRange::MarkPowersAndFilters() noexcept {
-    if (FSettings.SweepMode != TSweepMode::Service) FStale |= StalePowers;
 }

@@ -72,10 +72,6 @@ int TRange::SegmentMaxPoints(int b) const {
     return static_cast<int>(std::max<int64_t>(Instrument().Device.MaxPoints() - others, SegmentMinPoints(b)));
 }
 
-void TRange::ChangedSegments() {
-    Changed(PointsWhen(FSettings.SweepMode == TSweepMode::SEGM));
-}
-
 void TRange::SetSegmentStart(int b, double mhz) {
     TSegment* const segment = SegmentRow(b);
     if (!segment) return;
@@ -85,7 +81,7 @@ void TRange::SetSegmentStart(int b, double mhz) {
     if (start == segment->Start) return;
     segment->Start = start;
     segment->Stop = segment->Points == 1 ? start : Between(segment->Stop, start, upper);
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentStop(int b, double mhz) {
@@ -97,7 +93,7 @@ void TRange::SetSegmentStop(int b, double mhz) {
     if (stop == segment->Stop) return;
     segment->Stop = stop;
     segment->Start = segment->Points == 1 ? stop : Between(segment->Start, lower, stop);
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentCenter(int b, double mhz) {
@@ -111,7 +107,7 @@ void TRange::SetSegmentCenter(int b, double mhz) {
     // Rounding must not lead beyond the limits.
     segment->Start = Between(center - half, lower, upper);
     segment->Stop = Between(center + half, lower, upper);
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentSpan(int b, double mhz) {
@@ -124,7 +120,7 @@ void TRange::SetSegmentSpan(int b, double mhz) {
     const double center = Between(GetSegmentCenter(b), lower + span * 0.5, upper - span * 0.5);
     segment->Start = Between(center - span * 0.5, lower, upper);
     segment->Stop = Between(center + span * 0.5, lower, upper);
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentPoints(int b, int count) {
@@ -133,7 +129,7 @@ void TRange::SetSegmentPoints(int b, int count) {
     count = Limit(count, SegmentMinPoints(b), SegmentMaxPoints(b));
     if (count == segment->Points) return;
     segment->Points = count;
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentIFBW(int b, int hz) {
@@ -146,7 +142,7 @@ void TRange::SetSegmentIFBW(int b, int hz) {
     if (std::abs(int64_t{ifbw} - hz) >= TooFar) ifbw = table.front();
     if (ifbw == segment->IFBW) return;
     segment->IFBW = ifbw;
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentDelay(int b, double ms) {
@@ -154,7 +150,7 @@ void TRange::SetSegmentDelay(int b, double ms) {
     const double delay = RoundDelay(ms);
     if (!segment || delay == segment->Delay) return;
     segment->Delay = delay;
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentPower(int b, double dbm) {
@@ -162,26 +158,23 @@ void TRange::SetSegmentPower(int b, double dbm) {
     const double power = Limit(RoundToStep(dbm, 20), GetMinPowerLimit(), GetMaxPowerLimit());
     if (!segment || power == segment->OutPower) return;
     segment->OutPower = power;
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SetSegmentListIFBW(bool value) {
-    Assign(FSettings.SegmentListIFBW, value, PointsWhen(FSettings.SweepMode == TSweepMode::SEGM));
+    Assign(FSettings.SegmentListIFBW, value);
 }
 
 void TRange::SetSegmentListPower(bool value) {
-    Assign(FSettings.SegmentListPower, value, PointsWhen(FSettings.SweepMode == TSweepMode::SEGM));
+    Assign(FSettings.SegmentListPower, value);
 }
 
 void TRange::SetSegmentListDelay(bool value) {
-    Assign(FSettings.SegmentListDelay, value, PointsWhen(FSettings.SweepMode == TSweepMode::SEGM));
+    Assign(FSettings.SegmentListDelay, value);
 }
 
 void TRange::SetSegmentCenterPriority(bool value) {
-    if (value == FSettings.SegmentCenterPriority) return;
-    FSettings.SegmentCenterPriority = value;
-    OnChange();
-    if (FSettings.SweepMode == TSweepMode::SEGM) Restart();
+    Assign(FSettings.SegmentCenterPriority, value);
 }
 
 bool TRange::InsertSegment(int b) {
@@ -192,7 +185,7 @@ bool TRange::InsertSegment(int b) {
     copy.Points = static_cast<int>(std::min<int64_t>(copy.Points, free));
     if (copy.Points == 1) copy.Start = copy.Stop;  // one point has one frequency
     FSettings.Segments.insert(FSettings.Segments.begin() + b + 1, copy);
-    ChangedSegments();
+    Changed();
     return true;
 }
 
@@ -200,12 +193,12 @@ void TRange::DeleteSegment(int b) {
     if (!SegmentRow(b) || GetSegmentCount() < 2) return;
     FSettings.Segments.erase(FSettings.Segments.begin() + b);
     if (GetSegmentCount() == 1) FSettings.Segments[0].Points = std::max(FSettings.Segments[0].Points, 2);
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::ResetSegments() {
     FSettings.Segments = {DefaultSegment(Instrument())};
-    ChangedSegments();
+    Changed();
 }
 
 void TRange::SaveSegmentFile(const QString& name) const {
@@ -231,6 +224,6 @@ bool TRange::LoadSegmentFile(const QString& name) {
     } catch (const TFileError&) {
         return false;
     }
-    Changed(TEffect::Points);
+    Changed();
     return true;
 }

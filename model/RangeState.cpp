@@ -111,5 +111,6 @@ void TRange::LoadRangeState(const TFastIni& ini, const QString& section) {
         LoadNetworkFile(TNetworkUse::Embedding, p, QString(FSettings.EmbFile[static_cast<size_t>(p)]));
         LoadNetworkFile(TNetworkUse::Deembedding, p, QString(FSettings.DeembFile[static_cast<size_t>(p)]));
     }
-    Changed(TEffect::Points);
+    RebuildPoints();
+    OnChange();
 }

@@ -72,7 +72,7 @@ void TRange::ChangeFrequencies(double start, double stop) {
     if (SameValue(start, FSettings.MinFrequency) && SameValue(stop, FSettings.MaxFrequency)) return;
     FSettings.MinFrequency = start;
     FSettings.MaxFrequency = stop;
-    Changed(TEffect::Points);
+    Changed();
 }
 
 // Below this span the points would lie nearer than the synthesizers can tell them apart.
@@ -117,21 +117,20 @@ void TRange::SetFrequencySpan(double mhz) {
 }
 
 void TRange::SetFreqCenterPriority(bool value) {
-    Assign(FSettings.FreqCenterPriority, value, TEffect::None);
+    Assign(FSettings.FreqCenterPriority, value);
 }
 
 void TRange::SetFixedFrequency(double mhz) {
-    Assign(FSettings.FixedFreq, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()), TEffect::Points);
+    Assign(FSettings.FixedFreq, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()));
 }
 
 void TRange::SetVVMFrequency(double mhz) {
-    Assign(FSettings.VVMFrequency, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()),
-           PointsWhen(FSettings.SweepMode == TSweepMode::VVM));
+    Assign(FSettings.VVMFrequency, Limit(mhz, GetMinFrequencyLimit(), GetMaxFrequencyLimit()));
 }
 
 void TRange::SetVVMMeasMode(TVVMMeasMode mode) {
     if (mode < TVVMMeasMode::S11 || mode > TVVMMeasMode::BA) return;
-    Assign(FSettings.VVMMeasMode, mode, PointsWhen(FSettings.SweepMode == TSweepMode::VVM));
+    Assign(FSettings.VVMMeasMode, mode);
 }
 
 void TRange::SetPoints(int count) {
@@ -140,13 +139,13 @@ void TRange::SetPoints(int count) {
     if (FSettings.SweepMode == TSweepMode::VVM) count = 2;
     const double span = GetFrequencySpan(), step = Instrument().DeviceFrequencyStep();
     if (span != 0 && span < step * (count - 1)) count = std::max(RoundToInt(span / step) + 1, device.MinPoints());
-    Assign(FSettings.NPoints, count, TEffect::Points);
+    Assign(FSettings.NPoints, count);
 }
 
 void TRange::SetSweepMode(TSweepMode mode) {
     if (mode < TSweepMode::LIN || mode > TSweepMode::POW) return;
     if (mode == TSweepMode::VVM && !Facts().VectorVoltmeter) return;
-    Assign(FSettings.SweepMode, mode, TEffect::Points);
+    Assign(FSettings.SweepMode, mode);
 }
 
 void TRange::SetSweepModeName(const QString& name) {
@@ -157,8 +156,7 @@ void TRange::SetIFBW(int hz) {
     const int ifbw = NearestEntry(Instrument().ChannelIFBWTable(), hz);
     if (ifbw == FSettings.CommonIFBW) return;
     FSettings.CommonIFBW = ifbw;
-    MarkPowersAndFilters();
-    Changed(Facts().SlowFiltersAtLowFrequencies ? TEffect::Points : TEffect::Data);
+    Changed();
 }
 
 int TRange::LimitIFBWForFrequency(int ifbw, double hz) const {
@@ -170,7 +168,7 @@ int TRange::LimitIFBWForFrequency(int ifbw, double hz) const {
 }
 
 void TRange::SetPointDelay(double ms) {
-    Assign(FSettings.CommonDelay, RoundDelay(ms), TEffect::Points);
+    Assign(FSettings.CommonDelay, RoundDelay(ms));
 }
 
 void TRange::SetSweepTime(double ms) {
@@ -178,15 +176,14 @@ void TRange::SetSweepTime(double ms) {
 }
 
 void TRange::SetReverseScan(bool value) {
-    Assign(FSettings.ReverseScan, value, TEffect::Data);
+    Assign(FSettings.ReverseScan, value);
 }
 
 void TRange::SetOutputPower(double dbm) {
     const double power = Limit(RoundToStep(dbm, 100), GetMinPowerLimit(), GetMaxPowerLimit());
     if (SameValue(power, FSettings.OutputPower)) return;
     FSettings.OutputPower = power;
-    MarkPowersAndFilters();
-    Changed(TEffect::Data);
+    Changed();
 }
 
 void TRange::SetPowerSlope(double dbPerGHz) {
@@ -196,15 +193,14 @@ void TRange::SetPowerSlope(double dbPerGHz) {
     slope = Instrument().Device.DemoMode() ? 0 : std::min(slope, std::max(steepest, 0.0));
     if (SameValue(slope, FSettings.PowerSlope)) return;
     FSettings.PowerSlope = slope;
-    MarkPowersAndFilters();
-    Changed(TEffect::Data);
+    Changed();
 }
 
 void TRange::ChangePowers(double start, double stop) {
     if (SameValue(start, FSettings.MinPower) && SameValue(stop, FSettings.MaxPower)) return;
     FSettings.MinPower = start;
     FSettings.MaxPower = stop;
-    Changed(TEffect::Points);
+    Changed();
 }
 
 void TRange::SetStartPower(double dbm) {
@@ -241,19 +237,24 @@ void TRange::SetPowerSpan(double db) {
 }
 
 void TRange::SetAverageEnabled(bool value) {
-    Assign(FSettings.AverageEnabled, value, TEffect::Data);
+    if (value == FSettings.AverageEnabled) return;
+    FSettings.AverageEnabled = value;
+    ChangedAveraging();
 }
 
 void TRange::SetAverageFactor(int factor) {
     factor = Limit(factor, 1, MostAverages);
     if (factor == FSettings.AverageFactor) return;
     FSettings.AverageFactor = factor;
-    FAverageCounter = 0;
-    OnChange();
-    if (FSettings.AverageEnabled) Restart();
+    if (FSettings.AverageEnabled)
+        ChangedAveraging();
+    else
+        OnChange();
 }
 
-void TRange::SetAverageCounter(int count) {
-    FAverageCounter = Limit(count, 0, FSettings.AverageFactor);
-    if (FSettings.AverageEnabled) Restart();
+// The results stay, but a sweep under way begins anew: some of its points are in the old mean.
+void TRange::ChangedAveraging() {
+    FAverageCounter = 0;
+    Restart();
+    if (FUpdateCount == 0) OnChange();
 }

@@ -193,7 +193,6 @@ QCoro::Task<bool> TECal::FindPorts(TModuleRun& run, int channel) {
         range.SetIFBW(1000);
         range.SetCenterFrequency((low + high) / 2);
         range.SetFrequencySpan(0);
-        range.SetSourcePortUsed(run.Source, true);
     }
 
     const std::optional<double> shorted = co_await Probe(run, frame, range, allShorted, run.Source);

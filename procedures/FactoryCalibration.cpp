@@ -65,7 +65,7 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     // The others keep their factory data in another form.
     if (FModule.Instrument.Device.Facts().FactoryDataEnd == 0) co_return false;
     const TPortPair pair = SelectedPortPair(slot);
-    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true});
     if (!frame) co_return false;
     CheckSignal();
     const bool compared = co_await CompareAtThru(slot, pair, *frame);

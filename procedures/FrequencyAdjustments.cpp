@@ -22,8 +22,7 @@ QCoro::Task<bool> TCalibrator::FrequencyOffsetAdjust(TRange* range) {
     const auto wanted = [range] { return range->Settings().FOMState && range->Settings().FOMAdjust; };
     // With four ports nothing moves one frequency without the other.
     if (!wanted() || FModule.Instrument.Device.Facts().Ports == 4) co_return false;
-    auto frame =
-        co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true, .InternalTrigger = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true, .InternalTrigger = true});
     if (!frame) co_return false;
 
     const QString title = TranslateText(QStringLiteral("Frequency Offset Adjust"));
@@ -91,8 +90,7 @@ QCoro::Task<> TCalibrator::OscillatorTuningTest() {
         TTuningTest{QStringLiteral("Гетеродин -"), &TZM4800Settings::HeterodyneShift1,
                     &TZM4800Settings::HeterodyneShift2, -30, -10}};
     {
-        auto frame =
-            co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true, .InternalTrigger = true});
+        auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true, .InternalTrigger = true});
         if (!frame) co_return;
         const auto restore =
             qScopeGuard([&synthesizers, settings = synthesizers.Settings()] { synthesizers.SetSettings(settings); });

@@ -98,7 +98,7 @@ bool TAutoPortExtension::IsDone(TExtStandard standard, int port) const noexcept 
 }
 
 QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
-    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     const int port = Port();
     TRangeView& view = FProcedures.Channels.ActiveChannelView();
@@ -112,7 +112,6 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
 
     TRange& range = frame->TemporaryCopy(view.Range());
     range.BuildCalRange(view.Calibr().CalRange());
-    range.SetSourcePortUsed(port, true);
     TReadings& readings = FReadings[static_cast<size_t>(standard)][static_cast<size_t>(port)];
     readings = {range.Points().Frequency, {}};
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Auto Port Extension")), false);

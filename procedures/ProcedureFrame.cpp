@@ -29,7 +29,7 @@ public:
         // They hold what the procedure has measured.
         for (TRange* const range : FLoan.Ranges) {
             range->SetApplyCorrections(true);
-            range->SetAverageCounter(0);
+            GuardedEvent([range] { range->LoseResult(); });
         }
         for (const TDisabled& disabled : FDisabled) disabled.Correction.Resume();
         FProcedures.Running = FOuter;
@@ -40,7 +40,7 @@ public:
         GuardedEvent([this] { Scanner().RebuildScanList(); });
         if (FOuter) return;
         GuardedEvent([this] {
-            if (WantsSweep()) Scanner().StartSweep(0);
+            if (WantsSweep()) Scanner().StartSweep();
         });
         GuardedEvent([this] { FProcedures.Calibrator.OnChange(); });
     }
@@ -61,7 +61,7 @@ public:
 
     void Use(TRange& range) {
         if (FOptions.Raw) range.SetApplyCorrections(false);
-        range.SetAverageCounter(0);
+        range.BeginMean();
         FLoan.Ranges.push_back(&range);
         ++FRangeCount;
     }
@@ -92,11 +92,11 @@ private:
                FLoan.Ranges.size() == FRangeCount;
     }
 
-    // Before the analyzer is ready the channels are not swept; the engine begins with them when it is.
-    bool WantsSweep() const noexcept {
-        if (ProgramFinalizing || !Scanner().Ready()) return false;
+    // On hold nothing begins but what was under way, and what the procedure has taken from a channel.
+    bool WantsSweep() const {
         const TTriggerMode mode = Scanner().TriggerMode();
-        return FOptions.Restart || mode != TTriggerMode::Hold || (FSweeping && mode == FMode);
+        return !ProgramFinalizing &&
+               (mode != TTriggerMode::Hold || (FSweeping && mode == FMode) || Scanner().LacksResults());
     }
 
     TProcedures& FProcedures;

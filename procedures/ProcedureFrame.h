@@ -12,7 +12,6 @@ struct TCorrectionSwitches;
 struct TProcedures;
 
 struct TFrameOptions {
-    bool Restart = false;          // a sweep follows in any case; otherwise only when the engine was not holding
     bool Raw = false;              // the ranges measure without user calibration, port extension and fixtures
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
     bool SourceOff = false;        // the analyzer sends no signal
@@ -23,7 +22,7 @@ struct TFrameOptions {
 // The loan of the engine: what every procedure that measures begins with.
 //
 //     QCoro::Task<bool> TCalibrator::MeasureSomething(int channel) {
-//         auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Restart = true, .Raw = true});
+//         auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true});
 //         if (!frame) co_return false;
 //         TRange& range = frame->TemporaryRange();
 //         range.SetPoints(11);

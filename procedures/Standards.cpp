@@ -1,5 +1,3 @@
-#include <QScopeGuard>
-
 #include "foundation/RemoteErrors.h"
 #include "foundation/Translate.h"
 #include "procedures/Calibrator.h"
@@ -10,7 +8,7 @@
 
 static QCoro::Task<std::optional<TProcedureFrame>> Begin(TProcedures& procedures, TProcedureFrame* outer) {
     if (outer) co_return outer->Inner({.Raw = true});
-    co_return co_await TProcedureFrame::BeginFirst(procedures, {.Restart = true, .Raw = true});
+    co_return co_await TProcedureFrame::BeginFirst(procedures, {.Raw = true});
 }
 
 QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureFrame* procedure) {
@@ -29,10 +27,6 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     const bool compared = co_await CompareAtThru(slot, {r, s}, *frame);
     if (!compared) co_return false;
 
-    // Perhaps no trace needs this port.
-    const bool used = range.SourcePortUsed()[static_cast<size_t>(s)];
-    range.SetSourcePortUsed(s, true);
-    const auto restore = qScopeGuard([&range, s, used] { range.SetSourcePortUsed(s, used); });
     frame->UseRange(range);
     const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), procedure != nullptr);
     CheckSignal();  // it may have been switched off meanwhile, or by an overload

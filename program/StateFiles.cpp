@@ -135,7 +135,7 @@ bool TStateFiles::ReadState(const QString& name) {
     const auto restart = qScopeGuard([&] {
         if (ready) scanner.StopSweep();  // some of the settings have started it
         scanner.RebuildScanList();
-        if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep(0);
+        if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep();
     });
     Apply(ini);
     return name.isEmpty() || QFileInfo::exists(fileName);

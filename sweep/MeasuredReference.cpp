@@ -10,14 +10,6 @@ double Nominal(const TSyntZM4800& synthesizer) {
     return synthesizer.Settings().ReferenceFreq / synthesizer.Settings().ReferenceDivider * 1e6;
 }
 
-template <class F>
-void WithSweepStopped(TScannerModule& module, F change) {
-    const bool sweeping = module.Scanner.State() != TScannerState::Hold;
-    if (sweeping) module.Scanner.StopSweep();
-    change(module.Instrument.SyntZM4800);
-    if (sweeping) module.Scanner.StartSweep(0);
-}
-
 }  // namespace
 
 double ReferenceFrequency(const TScannerModule& module) {
@@ -27,13 +19,10 @@ double ReferenceFrequency(const TScannerModule& module) {
 
 void SetReferenceFrequency(TScannerModule& module, double hz) {
     if (!module.Instrument.Device.Facts().ReferenceCorrection || SameValue(hz, ReferenceFrequency(module))) return;
-    WithSweepStopped(module,
-                     [hz](TSyntZM4800& synthesizer) { synthesizer.SetReferenceCorrection(hz - Nominal(synthesizer)); });
+    module.Instrument.SyntZM4800.SetReferenceCorrection(hz - Nominal(module.Instrument.SyntZM4800));
 }
 
 void SetReferenceCorrection(TScannerModule& module, bool on) {
-    const TSyntZM4800& synthesizer = module.Instrument.SyntZM4800;
-    if (!module.Instrument.Device.Facts().ReferenceCorrection || synthesizer.Settings().ReferenceCorrectionOn == on)
-        return;
-    WithSweepStopped(module, [on](TSyntZM4800& changed) { changed.SetReferenceCorrectionState(on); });
+    if (module.Instrument.Device.Facts().ReferenceCorrection)
+        module.Instrument.SyntZM4800.SetReferenceCorrectionState(on);
 }

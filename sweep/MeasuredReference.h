@@ -6,6 +6,5 @@ struct TScannerModule;
 // right. Whether the correction is on does not matter here. Instruments of other families keep what they have.
 double ReferenceFrequency(const TScannerModule& module);
 
-// A sweep that is under way begins anew.
 void SetReferenceFrequency(TScannerModule& module, double hz);
 void SetReferenceCorrection(TScannerModule& module, bool on);

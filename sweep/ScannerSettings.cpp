@@ -17,24 +17,15 @@ constexpr TKeyword<int> ReferenceSourceNames[] = {{"INT"_L1, 0}, {"EXT"_L1, 1}};
 
 }  // namespace
 
-void TScanner::InterruptSweep() {
-    if (TriggerInput.TriggerOutside())
-        ResyncLink();
-    else
-        StopSweep();
-}
-
 // ---- Reference and output
 
 void TScanner::SetReferenceSource(int source) {
     if (!FModule.Instrument.Device.Facts().ExternalReference) source = 0;
     if (std::exchange(FReferenceSource, source) == source) return;
-    if (TriggerInput.TriggerOutside()) {
+    {
+        const TSweepRestart restart(*this);
         SendReferenceSource();
-    } else {
-        StopSweep();
-        SendReferenceSource();
-        StartSweep(0);
+        RestartAveraging();
     }
     OnChange();
 }
@@ -48,18 +39,18 @@ void TScanner::ApplyRfOutput() {
 
 void TScanner::SetDisableRFOut(bool off) {
     if (std::exchange(FDisableRFOut, off) == off) return;
-    StopSweep();
+    const TSweepRestart restart(*this);
     ApplyRfOutput();
+    RestartAveraging();
     OnChange();
-    StartSweep(0);
 }
 
 void TScanner::SetOverloadDetect(bool on) {
     if (std::exchange(FOverloadDetect, on) == on) return;
-    const bool restart = TriggerInput.TriggerOutside() || FTriggerMode != TTriggerMode::Hold;
-    if (restart) InterruptSweep();
-    SendOverloadDetect(on);
-    if (restart) StartSweep(0);
+    {
+        const TSweepRestart restart(*this);
+        SendOverloadDetect(on);
+    }
     OnChange();
 }
 
@@ -72,10 +63,7 @@ QCoro::Task<> TScanner::SetStandby(bool on) {
     if (on) AbortSweep();
     co_await SendStandby(on);
     if (on) co_return;
-    if (FTriggerMode != TTriggerMode::Hold)
-        StartSweep(0);
-    else
-        SetTriggerMode(TTriggerMode::Single);
+    StartSweep();
 }
 
 QCoro::Task<> TScanner::SendStandby(bool on) {

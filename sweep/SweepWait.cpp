@@ -37,7 +37,7 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
     const TCleanUp cleanUp{*this, quiet};
     FState = TState::Waiting;
     scanner.StopSweep();
-    Start();
+    scanner.StartSweep();
     while (FState == TState::Waiting) {
         // Between the end of a sweep and the next start no event loop turns: HOLD means that somebody stopped it.
         if (!scanner.Connected() || scanner.State() == TScannerState::Hold) break;
@@ -64,19 +64,13 @@ QCoro::Task<bool> TSweepWait::WaitFor(QCoro::Task<bool> work, QString title, std
     co_return co_await work;
 }
 
-void TSweepWait::Start() {
-    TScanner& scanner = FModule.Scanner;
-    scanner.StartSweep(0);
-    scanner.Trigger();
-}
-
 bool TSweepWait::TakeSweep() {
     if (FState != TState::Waiting) return false;
     const auto averaging = [](const TRange& range) {
         return range.Settings().AverageEnabled && range.AverageCounter() < range.Settings().AverageFactor;
     };
     if (SumOfRanges(FModule.Scanner, averaging) > 0) {
-        Start();
+        FModule.Scanner.StartSweep();
         return true;
     }
     FState = TState::Done;

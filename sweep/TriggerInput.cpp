@@ -26,16 +26,10 @@ double RoundTriggerDelay(double seconds) noexcept {
 
 }  // namespace
 
-void TTriggerInput::Restart() {
-    FModule.Scanner.StopSweep();
-    FModule.Scanner.StartSweep(0);
-}
-
 void TTriggerInput::SetTriggerSource(TTriggerSource source) {
     if (source == FTriggerSource) return;
-    const TTriggerSource old = FTriggerSource;
-    FModule.Scanner.InterruptSweep();
-    FTriggerSource = source;
+    const TSweepRestart restart(FModule.Scanner);
+    const TTriggerSource old = std::exchange(FTriggerSource, source);
     if (old == TTriggerSource::Enc) {
         // What the encoder wants is of no use to the other sources.
         FTriggerPolarity = 1;
@@ -43,19 +37,18 @@ void TTriggerInput::SetTriggerSource(TTriggerSource source) {
         FTriggerPosition = 0;
         FTriggerDelay = 0;
     }
-    FModule.Scanner.StartSweep(0);
     FModule.Scanner.OnChange();
 }
 
 void TTriggerInput::SetPointTrigger(int event) {
     if (std::exchange(FTriggerEvent, event) == event) return;
+    const TSweepRestart restart(FModule.Scanner);
     FModule.Scanner.OnChange();
-    if (FModule.Scanner.TriggerMode() != TTriggerMode::Hold) Restart();
 }
 
 void TTriggerInput::ExternalTriggerChanged() {
+    const TSweepRestart restart(FModule.Scanner);
     FModule.Scanner.OnChange();
-    if (FTriggerSource == TTriggerSource::Ext) Restart();
 }
 
 void TTriggerInput::SetExtTriggerSlope(int polarity) {

@@ -47,7 +47,6 @@ public:
     void ReadSettings(const TFastIni& ini);  // without an event or a restart
 
 private:
-    void Restart();
     void ExternalTriggerChanged();
 
     TScannerModule& FModule;

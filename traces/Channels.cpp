@@ -89,11 +89,8 @@ void TChannels::SetChannelMaximized(bool on) {
 
 // Only channels that are shown are measured, so the sweep begins anew.
 void TChannels::ShowOthers() {
-    TScanner& scanner = ScannerModule.Scanner;
-    const bool sweeps = scanner.State() != TScannerState::Hold;
-    if (sweeps) scanner.StopSweep();
+    const TSweepRestart restart(ScannerModule.Scanner);
     ApplyChannelVisibility(true);
-    if (sweeps) scanner.StartSweep(0);
 }
 
 void TChannels::ApplyChannelVisibility(bool rebuild) {

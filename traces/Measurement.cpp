@@ -67,7 +67,6 @@ void TMeasurement::LookChanged() {
 
 void TMeasurement::SetMeasMode(TMeasMode mode, int rport, int sport) {
     if (!TakeParameter(FSettings, mode, rport, sport)) return;
-    FView.UpdateSourcePorts();
     ResultsChanged();
 }
 

@@ -1,6 +1,7 @@
 #include "traces/RangeView.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "foundation/Errors.h"
 #include "foundation/Keywords.h"
@@ -93,34 +94,26 @@ void TRangeView::RecalculateTraces() {
     ForEachTrace([](TMeasurement& trace) { trace.Recalculate(); });
 }
 
-void TRangeView::UpdateSourcePorts() {
-    ForEachTrace([this](TMeasurement& trace) { FRange->SetSourcePortUsed(trace.Settings().SPort, true); });
-}
-
 // ---- What the range tells
 
 void TRangeView::OnRangeChanged() {
-    if (!FRecalling) FollowRange(true);
+    if (!FRecalling) FollowRange();
 }
 
 void TRangeView::ApplyRecalledState() {
-    FollowRange(Scanner().TriggerMode() != TTriggerMode::Hold);
+    FollowRange();
 }
 
-// The stimulus has changed. Channels that are not in the sweep follow it, too.
-void TRangeView::FollowRange(bool sweep) {
+// The sweep is another one. Channels that are not in it follow their range, too.
+void TRangeView::FollowRange() {
     TScanner& scanner = Scanner();
-    const bool swept = scanner.Sweeps(*FRange);
-    if (swept) {
-        scanner.StopSweep();
+    std::optional<TSweepRestart> restart;
+    if (scanner.Sweeps(*FRange)) {
+        restart.emplace(scanner, FRange.get());
         scanner.RebuildScanList();
     }
-    ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
+    if (!FRange->HasResult()) ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
     OnChange();
-    if (!swept || !sweep) return;
-    const auto items = scanner.ScanItems();
-    const auto own = std::ranges::find(items, FRange.get(), &TScanItem::Range);
-    scanner.StartSweep(own == items.end() ? 0 : static_cast<int>(own - items.begin()));
 }
 
 void TRangeView::OnRangePointDone() {
@@ -178,7 +171,7 @@ TCorrectionState TRangeView::PowerCorrectionState() const {
 
 void TRangeView::UpdatePowerCorrectionState() {
     FComparedRevision = 0;
-    FRange->BuildPowerAdjust(FPowerAdjust);
+    FRange->SetPowerAdjust(FPowerAdjust);
     RequestRedraw();
 }
 

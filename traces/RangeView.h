@@ -55,7 +55,6 @@ public:
     void UpdateImmediate() { OnRepaintNow(); }
     void EditActiveMarker();
     void RecalculateTraces();
-    void UpdateSourcePorts();
 
     // Handlers of the range and the calibration.
     void OnRangeChanged();
@@ -138,7 +137,7 @@ private:
     void ForEachTrace(F work) {
         for (int i = 0; i < FTraceList->Count(); ++i) work(*FTraceList->GetItem(i));
     }
-    void FollowRange(bool sweep);
+    void FollowRange();
     void CableChanged();
     bool IsKnownLayout() const noexcept;
     TComplex RelativeToReference(TComplex value) const noexcept;

@@ -113,7 +113,6 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
     if (!ReadCalibration(FCalibr, calibration) && !retain) FCalibr.ResetCalibration();
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
-    UpdateSourcePorts();
 
     if (HasData(type)) {
         // Another sweep would replace what was saved.

@@ -236,7 +236,7 @@ void TNeedleSearchFrm::SetStroke(double start, double stop, int points, int filt
     FRange.SetIFBW(filter);
     FRange.SetPoints(points);
     FRange.EndUpdate();
-    FMain.ScannerModule.Scanner.StartSweep(0);
+    FMain.ScannerModule.Scanner.StartSweep();
 }
 
 void TNeedleSearchFrm::SweepDone() {

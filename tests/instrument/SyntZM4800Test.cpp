@@ -262,8 +262,7 @@ TEST(TSyntZM4800, GivesUpAtOnceWhereSpurLimitsLeaveNothing) {
 TEST(TSyntZM4800, PlansNothingBeforeItsTablesAreThere) {
     TInstrument instrument(0);
     int applied = 0;
-    const TListener onSettingsApplied =
-        instrument.SyntZM4800.OnSettingsApplied.Listen([&](bool restart) { applied += restart; });
+    const TListener onSettingsApplied = instrument.SyntZM4800.OnSettingsApplied.Listen([&] { ++applied; });
     EXPECT_FALSE(instrument.SyntZM4800.PlanSignalPoint(100));
     RunTask(instrument.SyntZM4800.BuildTables());
     EXPECT_EQ(applied, 1);
@@ -279,8 +278,7 @@ TEST(TSyntZM4800, FollowsTheReferenceCorrection) {
     const TSettingsGuard guard{synth};
     QStringList events;
     const TListener onChange = synth.OnChange.Listen([&] { events << QStringLiteral("change"); });
-    const TListener onSettingsApplied = synth.OnSettingsApplied.Listen(
-        [&](bool restart) { events << (restart ? QStringLiteral("restart") : QStringLiteral("rebuild")); });
+    const TListener onSettingsApplied = synth.OnSettingsApplied.Listen([&] { events << QStringLiteral("applied"); });
     const auto planned = [&](double f) {
         const auto setting = synth.PlanSignalPoint(f);
         return setting ? synth.SettingFrequency(*setting) : 0;
@@ -295,18 +293,18 @@ TEST(TSyntZM4800, FollowsTheReferenceCorrection) {
     EXPECT_EQ(take(), u"");
 
     synth.SetReferenceCorrectionState(true);
-    EXPECT_EQ(take(), u"rebuild change");
+    EXPECT_EQ(take(), u"applied change");
     EXPECT_DOUBLE_EQ(synth.GetReferenceFrequency(), 20.002);
     EXPECT_NEAR(planned(123.456789), 123.456789, 1e-6);
     synth.SetReferenceCorrection(-300);
-    EXPECT_EQ(take(), u"rebuild change");
+    EXPECT_EQ(take(), u"applied change");
     EXPECT_NEAR(planned(123.456789), 123.456789, 1e-6);
 
     // The defaults of the service form take the correction back.
     TZM4800Settings settings = synth.Settings();
     settings.SetDefaults(0);
     synth.ApplySettings(settings);
-    EXPECT_EQ(take(), u"restart change");
+    EXPECT_EQ(take(), u"applied change");
     EXPECT_EQ(synth.GetReferenceFrequency(), 20);
     EXPECT_NEAR(planned(123.456789), 123.456789, 1e-6);
 }

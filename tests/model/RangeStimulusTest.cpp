@@ -176,7 +176,6 @@ TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
         {"voltmeter outside its mode", [](TRange& r) { r.SetVVMFrequency(10); }, 1, 0},
         {"averaging factor", [](TRange& r) { r.SetAverageFactor(3); }, 1, 0},
         {"segment outside its mode", [](TRange& r) { r.SetSegmentStop(0, 100); }, 1, 0},
-        {"source port", [](TRange& r) { r.SetSourcePortUsed(1, true); }, 0, 1},
         {"several at once",
          [](TRange& r) {
              const TRangeUpdate outer(r);
@@ -184,7 +183,14 @@ TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
              r.SetPoints(101);
              r.SetOutputPower(-20);
          },
-         3, 1},
+         1, 1},
+        {"there and back",
+         [](TRange& r) {
+             const TRangeUpdate update(r);
+             r.SetPoints(101);
+             r.SetPoints(201);
+         },
+         1, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Name);
@@ -206,8 +212,6 @@ TEST(RangeStimulus, AveragingCountsSweepsAndStartsAnewAfterEachChange) {
     }
     range.SetOutputPower(-20);
     EXPECT_EQ(range.AverageCounter(), 0);
-    range.SetAverageCounter(5);
-    EXPECT_EQ(range.AverageCounter(), 2);
 }
 
 }  // namespace

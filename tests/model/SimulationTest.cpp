@@ -199,9 +199,6 @@ TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
     const TListener onDataUpdated = range.OnDataUpdated.Listen([&] { ++updates; });
     range.FinishPoint(0, 1);
     EXPECT_EQ(range.CurrentPoint, 1);
-    range.Busy = true;
-    range.FinishPoint(0, 0);
-    range.Busy = false;
     EXPECT_EQ(points, 1);
     range.SetPortExtensionsEnabled(true);
     EXPECT_EQ(std::tie(points, sweeps, updates), std::make_tuple(1, 0, 1));
@@ -254,7 +251,7 @@ TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
     TRange& range = *channel.Range;
     TFixtParam network;
     ASSERT_TRUE(range.LoadTouchstoneRemote(line.Name, network, true));
-    EXPECT_EQ(channel.Changes, 4);  // start, stop, points, and all together
+    EXPECT_EQ(channel.Changes, 1);
     EXPECT_EQ(channel.Restarts, 1);
     EXPECT_EQ(range.Settings().MinFrequency, 200);
     EXPECT_EQ(range.Settings().MaxFrequency, 1100);

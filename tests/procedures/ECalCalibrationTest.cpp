@@ -320,7 +320,6 @@ TEST(ModuleCalibrationOfFourPorts, EveryPathIsMeasuredByItself) {
         for (const int receiver : {2, 3}) {
             SCOPED_TRACE(testing::Message() << source << receiver);
             bench.Plug(4, "DB", source + 1, receiver + 1);
-            bench.Range.SetSourcePortUsed(source, true);
             EXPECT_EQ(FailureOf(bench.ECal.Calibrate(0, receiver, source)), "");
             bench.ExpectTruth(receiver, source);
         }

@@ -238,7 +238,7 @@ TEST(PowerCalibration, SensorIsZeroedWithoutASignal) {
         DelayScale = 1;
         const std::function<void()> ends[] = {
             [&] { EXPECT_EQ(bench.Run(calibrator.ZeroPowerSensor()), "cancelled") << "a second press"; },
-            [&] { bench.Model.Module.Switches.UserPowerCorrectionDisabled.Set(true); }};
+            [&] { bench.Model.Channels.SetChannelLayout(model == 0 ? 1 : 2); }};
         for (const auto& end : ends) {
             QCoro::Task<bool> zeroing = calibrator.ZeroPowerSensor();
             ASSERT_TRUE(WaitUntil([&] { return bench.Procedures.PowerMeter.IsOpening(); }));

@@ -149,7 +149,7 @@ TEST_F(Frame, EveryWayOutPutsEverythingBack) {
 TEST_F(Frame, EndsWithTheProgramAndStartsNothing) {
     Freeze(true);
     TResult result = TResult::None;
-    StartTask(Procedure(result, {.Restart = true}));
+    StartTask(Procedure(result, {}));
     EndAllWaits();
     EXPECT_EQ(result, TResult::Failed);
     EXPECT_FALSE(Procedures.Running || Model.Module.Switches.SystemCorrectionDisabled.Now());
@@ -168,14 +168,14 @@ static QCoro::Task<std::string> Nested(TProcedures& procedures) {
     outer->Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
     co_await outer->Measure({}, true);
     {
-        auto inner = outer->Inner({.Restart = true, .Raw = true});
+        auto inner = outer->Inner({.Raw = true});
         inner.UseRange(procedures.Channels.ActiveRange());
         inner.Disable(&TCorrectionSwitches::SystemCorrectionDisabled);
         co_await inner.Measure({}, true);
         if (procedures.Channels.ActiveRange().ApplyCorrections()) swept += "(corrected) ";
     }
     if (!procedures.Channels.ScannerModule.Switches.SystemCorrectionDisabled.Now()) swept += "(switched on) ";
-    scanner.StartSweep(0);
+    scanner.StartSweep();
     if (scanner.State() != TScannerState::Hold) swept += "(running) ";
     co_await outer->Measure({}, true);
     co_return swept;
@@ -221,14 +221,29 @@ TEST_F(Frame, TellsOfASwitchThatEndsDifferently) {
     }
 }
 
-TEST_F(Frame, OnlyRestartBeginsASweepInHold) {
-    Scanner.SetTriggerMode(TTriggerMode::Hold);
+// Measures, and takes a channel for it or something of its own.
+static QCoro::Task<> MeasureOnce(TProcedures& procedures, TRange* channel) {
+    auto frame = TProcedureFrame::Begin(procedures, {});
+    if (channel)
+        frame->UseRange(*channel);
+    else
+        frame->TemporaryRange().SetPoints(5);
+    co_await frame->Measure({}, true);
+}
+
+TEST_F(Frame, OnHoldOnlyAChannelThatWasTakenIsMeasuredAgain) {
+    Model.Channels.SetChannelLayout(1);
     int sweeps = 0;
-    const TListener listener = Model.Range.OnSweepDone.Listen([&] { ++sweeps; });
-    for (const bool restart : {false, true}) {
-        TResult result = TResult::None;
-        StartTask(Procedure(result, {.Restart = restart}));
-        ASSERT_TRUE(WaitUntil([&] { return result == TResult::Done && !Procedures.Running; }));
-        EXPECT_EQ(WaitUntil([&] { return sweeps == 1; }, restart ? 10000 : 100), restart);
-    }
+    const TListener onSweepComplete = Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
+    ASSERT_TRUE(WaitUntil([&] { return sweeps == 2; }));
+    Scanner.SetTriggerMode(TTriggerMode::Hold);
+    TRange &first = Model.Range, &second = Model.Channels.ChannelView(1)->Range();
+    std::string swept;
+    const TListener onFirst = first.OnSweepDone.Listen([&] { swept += "1"; });
+    const TListener onSecond = second.OnSweepDone.Listen([&] { swept += "2"; });
+    RunTask(MeasureOnce(Procedures, nullptr));
+    EXPECT_FALSE(WaitUntil([&] { return !swept.empty(); }, 100));
+    RunTask(MeasureOnce(Procedures, &second));
+    EXPECT_TRUE(WaitUntil([&] { return swept.size() == 2 && Scanner.State() == TScannerState::Hold; }));
+    EXPECT_EQ(swept, "22") << "by the procedure, and for the channel itself";
 }

@@ -66,7 +66,7 @@ TEST_F(Sweep, WaitingForAStateNoticesAShortOneAndEndsWithTheClientOrTheLink) {
     TClient one(Server.SocketPort());
     // Between two sweeps without end the engine holds for no turn of the event loop.
     EXPECT_EQ(one.Ask("INIT:CONT ON;:TRIG:WAIT HOLD;WAIT MEAS;STAT?"), "MEAS");
-    EXPECT_EQ(one.Ask("INIT:CONT OFF;:SOUR:REF:STAT ON;FREQ 10000100;:TRIG:STAT?"), "HOLD");
+    EXPECT_EQ(one.Ask("INIT:CONT OFF;:SOUR:REF:STAT ON;FREQ 10000100;:TRIG:WAIT HOLD;STAT?"), "HOLD");
     {
         TClient leaves(Server.SocketPort());
         leaves.Send("TRIG:WAIT MEAS;:SENS:SWE:POIN 77\n");

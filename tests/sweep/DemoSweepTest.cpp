@@ -165,7 +165,7 @@ TEST_F(DemoSweep, StartsByEveryTriggerSource) {
         const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
         const TListener onStateChange =
             scanner.OnStateChange.Listen([&] { states += scanner.GetStateName().toStdString() + " "; });
-        scanner.StartSweep(0);
+        scanner.StartSweep();
         if (source == TTriggerSource::Bus) {
             EXPECT_EQ(scanner.State(), TScannerState::Wait);
             scanner.Trigger();
@@ -200,38 +200,80 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerChangesTheChannel) {
         if (range.CurrentPoint != 10 || range.PointCount() == 31) return;
         scanner.StopSweep();
         range.SetPoints(31);
-        scanner.StartSweep(0);
+        scanner.StartSweep();
     });
     int sweeps = 0;
     const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
-    scanner.StartSweep(0);
+    scanner.StartSweep();
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     EXPECT_EQ(range.PointCount(), 31);
     ExpectFilter(range);
     ExpectFilter(next);
 }
 
-TEST_F(DemoSweep, BeginsAnewWhenACorrectionIsSwitched) {
+TEST_F(DemoSweep, OnHoldMeasuresOnlyWhatHasNoResult) {
     TScanner& scanner = Engine->Scanner;
-    const TRange& range = AddChannel();
+    TRange& first = AddChannel();
+    TRange& second = AddChannel();
     scanner.RebuildScanList();
+    std::string swept;
+    const TListener onFirst = first.OnSweepDone.Listen([&] { swept += "1"; });
+    const TListener onSecond = second.OnSweepDone.Listen([&] { swept += "2"; });
+    // Who shows a channel breaks the sweep off when it changes.
+    const auto follow = [&](TRange& range) {
+        return range.OnRestart.Listen([&] { const TSweepRestart restart(scanner, &range); });
+    };
+    const TListener followFirst = follow(first), followSecond = follow(second);
     TCorrectionSwitches& switches = Engine->Module.Switches;
-    EXPECT_EQ(range.PointCount(), 51);
-    const uint64_t points = range.PointsRevision();
-    switches.ReceiverCorrectionDisabled.Set(true);
-    EXPECT_EQ(scanner.State(), TScannerState::Meas);
-    EXPECT_EQ(range.PointCount(), 51);
-    EXPECT_EQ(range.PointsRevision(), points) << "the same points, measured again";
-    scanner.StopSweep();
-    switches.ReceiverCorrectionDisabled.Set(true);
-    EXPECT_EQ(scanner.State(), TScannerState::Hold) << "it was off already";
-    switches.UserPowerCorrectionDisabled.Set(true);
-    EXPECT_EQ(scanner.State(), TScannerState::Meas);
-    EXPECT_EQ(range.PointCount(), 51);
-    EXPECT_GT(range.PointsRevision(), points) << "points with other levels";
-    switches.ReceiverCorrectionDisabled.Set(false);
-    switches.UserPowerCorrectionDisabled.Set(false);
-    scanner.StopSweep();
+    const std::tuple<const char*, std::function<void()>, const char*> cases[] = {
+        {"nothing is measured yet", [&] { scanner.StartSweep(); }, "12"},
+        {"all is", [&] { scanner.StartSweep(); }, ""},
+        {"a setting of a channel", [&] { second.SetIFBW(3000); }, "2"},
+        {"of the one before", [&] { first.SetPoints(11); }, "1"},
+        {"of both, one right after the other", [&] { first.SetPoints(51), second.SetPoints(52); }, "12"},
+        {"a setting that the sweep does not use", [&] { first.SetFixedFrequency(500), first.SetStopPower(-3); }, ""},
+        {"averaging", [&] { first.SetAverageEnabled(true), first.SetAverageFactor(3); }, ""},
+        {"a new mean", [&] { scanner.RestartAveraging(); }, ""},
+        {"corrections", [&] { switches.SystemCorrectionDisabled.Set(true); }, ""},
+        {"without a signal", [&] { scanner.SetDisableRFOut(true); }, ""},
+        {"with it", [&] { scanner.SetDisableRFOut(false); }, ""},
+        {"another reference", [&] { scanner.SetReferenceSource(1); }, ""},
+        {"trigger settings", [&] { scanner.TriggerInput.SetPointTrigger(1); }, ""},
+        {"other powers", [&] { switches.FactoryPowerCorrectionDisabled.Set(true); }, "12"},
+        {"factory data are read again", [&] { scanner.RebuildAll(); }, ""},
+        {"who asks for a sweep gets all", [&] { scanner.SetTriggerMode(TTriggerMode::Single); }, "12"},
+    };
+    for (const auto& [name, action, measured] : cases) {
+        SCOPED_TRACE(name);
+        swept.clear();
+        action();
+        EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+        EXPECT_EQ(swept, measured);
+        ExpectFilter(first);
+        ExpectFilter(second);
+    }
+}
+
+TEST_F(DemoSweep, ASingleSweepBeginsAnewWhenAChannelChanges) {
+    TScanner& scanner = Engine->Scanner;
+    TRange& first = AddChannel();
+    TRange& second = AddChannel();
+    scanner.RebuildScanList();
+    std::string swept;
+    const TListener onFirst = first.OnSweepDone.Listen([&] { swept += "1"; });
+    const TListener onSecond = second.OnSweepDone.Listen([&] { swept += "2"; });
+    const TListener follow = second.OnRestart.Listen([&] { const TSweepRestart restart(scanner, &second); });
+    for (const TTriggerMode mode : {TTriggerMode::Single, TTriggerMode::Continuous}) {
+        swept.clear();
+        bool changed = false;
+        first.OnPointDone.Set([&] {
+            if (first.CurrentPoint == 10 && !std::exchange(changed, true)) second.SetPoints(second.PointCount() + 1);
+        });
+        scanner.SetTriggerMode(mode);
+        EXPECT_TRUE(WaitUntil([&] { return swept.size() >= 2; }));
+        EXPECT_EQ(swept.substr(0, 2), mode == TTriggerMode::Single ? "12" : "21");
+        scanner.SetTriggerMode(TTriggerMode::Hold);
+    }
 }
 
 TEST_F(DemoSweep, BuildsOneListForSettingsInARow) {
@@ -244,7 +286,7 @@ TEST_F(DemoSweep, BuildsOneListForSettingsInARow) {
         scanner.StopSweep();
         range.SetStartFrequency(300 + i);
         scanner.RebuildScanList();
-        scanner.StartSweep(0);
+        scanner.StartSweep();
         EXPECT_EQ(scanner.State(), TScannerState::Meas);
     }
     EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
@@ -263,7 +305,7 @@ TEST_F(DemoSweep, LeavesOutWhatIsNewerThanTheFrames) {
     });
     int sweeps = 0;
     const TListener onSweepComplete = Engine->Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
-    Engine->Scanner.StartSweep(0);
+    Engine->Scanner.StartSweep();
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     EXPECT_EQ(range.Points().Result.At(0, 0, 20), TComplex(1e-10));
     EXPECT_EQ(range.AverageCounter(), 0);
@@ -285,7 +327,7 @@ TEST_F(DemoSweep, GoesOnWhenAHandlerRemovesChannels) {
     });
     int sweeps = 0;
     const TListener onSweepComplete = Engine->Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
-    Engine->Scanner.StartSweep(0);
+    Engine->Scanner.StartSweep();
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 1; }));
     ExpectFilter(last);
 }
@@ -381,9 +423,9 @@ TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
     const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] {
         // Half a minute after the first sweep, but not right after the second one.
         if (sweeps == 0) range.FOMAdjustTime = TickMs() - 31000;
-        if (++sweeps < 3) scanner.StartSweep(0);
+        if (++sweeps == 3) scanner.SetTriggerMode(TTriggerMode::Hold);
     });
-    scanner.StartSweep(0);
+    scanner.SetTriggerMode(TTriggerMode::Continuous);
     EXPECT_TRUE(WaitUntil([&] { return sweeps == 3; }));
     EXPECT_EQ(services.Adjusted, std::vector<TRange*>{&range});
     scanner.Services = before;
@@ -396,7 +438,7 @@ TEST_F(DemoSweep, NeverTakesOldAnswersForNewOnes) {
     scanner.RebuildScanList();
     for (int i = 0; i < 40; ++i) {
         // Stopped somewhere, with answers on their way.
-        scanner.StartSweep(0);
+        scanner.StartSweep();
         const int last = i * 7 % 50;
         WaitUntil([&] { return (i % 2 ? next : range).CurrentPoint >= last; }, 1000);
         scanner.StopSweep();

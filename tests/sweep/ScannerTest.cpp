@@ -90,9 +90,6 @@ TEST_F(Scanner, DropsAnswersThatBelongToNoPoint) {
     EXPECT_LT(std::abs(range.Points().Result.At(1, 0, 2)), 1e-8);
     EXPECT_EQ(Scan.ProcessAnswer(PointReply(3, 1, 1, 1)), TAnswerResult::Ignored);
     EXPECT_EQ(Scan.ProcessAnswer(Reply(FrameCode::Resync, 2)), TAnswerResult::Ignored);
-    range.Busy = true;
-    EXPECT_EQ(Scan.ProcessAnswer(PointReply(1, 1, 1, 1)), TAnswerResult::Point);
-    EXPECT_EQ(range.Points().Result.At(0, 0, 1), TComplex(1e-10));
 }
 
 TEST_F(Scanner, KnowsTheNamesOfItsSettings) {

@@ -124,7 +124,7 @@ TEST_F(SimulatedSweep, FindsTheAnalyzerAgainAfterAnInterruption) {
     int lost = 0;
     const TListener onNotReady = Engine.Scanner.OnNotReady.Listen([&] { ++lost; });
     Analyzer.UnplugAfterFrames(50);
-    Engine.Scanner.StartSweep(0);
+    Engine.Scanner.StartSweep();
     ASSERT_TRUE(WaitUntil([&] { return lost == 1; }));
     bool ready = false;
     const TListener onReady = Engine.Scanner.OnReady.Listen([&] { ready = true; });

@@ -79,13 +79,10 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     ASSERT_TRUE(Engine.Connect());
     EXPECT_EQ(Scan.SerialNumber(), 7654321u);
 
-    TSweepLoan loan{.InternalTrigger = true};
     const std::pair<std::function<void()>, std::vector<std::string>> commands[] = {
         {[&] { Scan.SendRfOutput(true); }, {"f2ff0100"}},
         {[&] { Scan.SetOverloadDetect(true); }, {"f8ff0100"}},
         {[&] { Scan.SetReferenceSource(1); }, {"f5ff0100"}},
-        {[&] { Scan.Borrow(loan); }, {"f5ff0000"}},
-        {[&] { Scan.Return(loan); }, {"f5ff0100"}},
         {[&] { Scan.TriggerOutput.SetTriggerOutEnabled(true); }, {"f7ff0100 00000a00 00000100 00000a00"}},
         {[&] { Scan.TriggerOutput.SetTriggerOutFunction(TTriggerOutFunction::RTRG); },
          {"f7ff0100 03000a00 00000100 03000a00"}},
@@ -101,7 +98,7 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     SetWords(range);
     const std::vector<std::string> sweep = {ControlWords, Receiver, First, Second, Third, AsEnd(Third)};
     Scan.RebuildScanList();
-    EXPECT_EQ(Sent([&] { Scan.StartSweep(0); }), sweep);
+    EXPECT_EQ(Sent([&] { Scan.StartSweep(); }), sweep);
     Scan.TriggerInput.SetPointTrigger(1);
     Scan.TriggerInput.SetExtTriggerSlope(1);
     Scan.TriggerInput.SetExtTriggerPosition(1);
@@ -131,7 +128,7 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
     const auto restart = [&] {
         ++restarts;
         Scan.StopSweep();
-        Scan.StartSweep(0);
+        Scan.StartSweep();
     };
     range.OnPointDone.Set([&] {
         if (++measured == 3) restart();
@@ -141,7 +138,7 @@ TEST_F(UsbSweep, ForgetsTheRestOfABatchWhenTheSweepIsStopped) {
     });
     const TListener onSweepDone = range.OnSweepDone.Listen([&] { ++sweeps; });
     const TListener onEnd = Scan.OnSweepComplete.Listen([&] { EXPECT_EQ(measured, 13); });
-    Scan.StartSweep(0);
+    Scan.StartSweep();
     EXPECT_TRUE(WaitUntil([&] { return sweeps > 0 && Scan.State() == TScannerState::Hold; }));
     EXPECT_EQ(restarts, 2);
     EXPECT_EQ(sweeps, 1);
