@@ -58,14 +58,19 @@ void TCalibr::DropLeftovers(TCalMethod method, int r, int s) {
 }
 
 std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, int s, bool complete) {
-    // In an enhanced response the terms of the port and of the path belong together: each ends with the other.
-    const bool port = IsForPort(method) || terms.GetCalType(s, s) == TCalMethod::EnhancedResponse;
+    // In an enhanced response the terms of the port and of its paths belong together: the paths end with the port, and
+    // the port with its last path.
+    const auto isEnhanced = [&terms, s](int receiver) {
+        return receiver != s && terms.GetCalType(receiver, s) == TCalMethod::EnhancedResponse;
+    };
+    constexpr std::array receivers = {0, 1, 2, 3};
+    const bool port = IsForPort(method) || (isEnhanced(r) && std::ranges::count_if(receivers, isEnhanced) == 1);
     if (IsForPath(method)) terms.SetCalType(r, s, TCalMethod::None);
     if (port) terms.SetCalType(s, s, TCalMethod::None);
     std::vector<int> ended;
     if (port && !(complete && method == TCalMethod::EnhancedResponse))
-        for (int other = 0; other < TPairColumns::Receivers; ++other)
-            if (other != s && terms.GetCalType(other, s) == TCalMethod::EnhancedResponse) {
+        for (const int other : receivers)
+            if (isEnhanced(other)) {
                 terms.SetCalType(other, s, TCalMethod::None);
                 ended.push_back(other);
             }
@@ -75,12 +80,14 @@ std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, 
 void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms) {
     if (method == TCalMethod::None || !IsPair(r, s) || (IsForPath(method) && r == s)) return;
     const bool measured = IsMeasured(method, r, s);
-    TCalRange terms = MethodsOn(FFrequencies.empty() && FCalRange ? FCalRange->Frequency() : FFrequencies);
-    const bool wasEnhanced = terms.GetCalType(s, s) == TCalMethod::EnhancedResponse;
+    const bool keeps = FFrequencies.empty() && FCalRange;
+    TCalRange terms = keeps ? MethodsOn(FCalRange->Frequency(), FCalRange->SystemCorrected())
+                            : MethodsOn(FFrequencies, FSystemCorrected);
+    const bool wasCalibrated = terms.GetCalType(s, s) != TCalMethod::None;
     for (const int receiver : Supersede(terms, method, r, s, measured))
         for (const TStdSlot slot : {TStdSlot::Thru, TStdSlot::ThruMatch, TStdSlot::Isolation})
             At(slot, receiver, s) = {};
-    if (wasEnhanced && !IsForPort(method))
+    if (wasCalibrated && terms.GetCalType(s, s) == TCalMethod::None && !IsForPort(method))
         for (auto& pairs : FStandards) pairs[Index(s)][Index(s)] = {};
     DropLeftovers(method, r, s);
     KeepTerms(terms);

@@ -56,10 +56,12 @@ void TCalibr::ResetCalibration() {
     OnChange();
 }
 
-TCalRange TCalibr::MethodsOn(const std::vector<double>& frequencies) const {
+TCalRange TCalibr::MethodsOn(const std::vector<double>& frequencies, bool systemCorrected) const {
     constexpr auto same = [](double a, double b) { return std::abs(a - b) <= 1e-5; };
     TCalRange terms = TCalRangeFromFrequencies(frequencies);
-    if (FCalRange && std::ranges::equal(FCalRange->Frequency(), frequencies, same))
+    terms.SetSystemCorrected(systemCorrected);
+    if (FCalRange && FCalRange->SystemCorrected() == systemCorrected &&
+        std::ranges::equal(FCalRange->Frequency(), frequencies, same))
         ForEachPair([&](int r, int s) { terms.SetCalType(r, s, FCalRange->GetCalType(r, s)); });
     return terms;
 }
@@ -87,8 +89,10 @@ std::span<const TComplex> TCalibr::StandardData(TStdSlot slot, int r, int s) con
 
 void TCalibr::FitStandardsToRange(const TRange& range) {
     const std::vector<double>& frequencies = range.Points().Frequency;
-    if (!std::ranges::equal(FFrequencies, frequencies, SamePoint)) FStandards = {};
+    if (!std::ranges::equal(FFrequencies, frequencies, SamePoint) || FSystemCorrected != range.SystemCorrected)
+        FStandards = {};
     FFrequencies = frequencies;
+    FSystemCorrected = range.SystemCorrected;
     FSweep = TCalOrigin(range);
 }
 
@@ -127,6 +131,8 @@ void TCalibr::ForgetMarks(int r, int s) noexcept {
 void TCalibr::ClearStandardMarks(int r, int s) {
     if (!IsPair(r, s)) return;
     ForgetMarks(r, s);
+    // It is optional, so that nothing else would ever replace it.
+    At(TStdSlot::Isolation, r, s) = {};
     OnChange();
 }
 

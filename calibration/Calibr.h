@@ -105,14 +105,15 @@ public:
     std::span<const TComplex> StandardData(TStdSlot slot, int r, int s) const noexcept;
 
     // Takes what the channel has just measured, without corrections of its own; a thru gives its match as well.
-    // Standards that were measured at other frequencies are dropped. False when there is nothing to take: the channel
-    // has not been measured, some readings are not numbers, or it converts frequencies, so that a standard has no
-    // phase.
+    // Standards that were measured at other frequencies, or with the system correction switched otherwise, are dropped.
+    // False when there is nothing to take: the channel has not been measured, some readings are not numbers, or it
+    // converts frequencies, so that a standard has no phase.
     bool StoreStandardData(TStdSlot slot, int r, int s, const TRange& range);
     // The same with readings from outside. False unless there is a number for each point of the channel.
     bool WriteStandardData(TStdSlot slot, int r, int s, std::span<const TComplex> values, const TRange& range);
 
-    // The standards of the pair, and of its driving port alone, count as not measured. Their readings stay.
+    // The standards of the pair, and of its driving port alone, count as not measured. Their readings stay, all but the
+    // isolation.
     void ClearStandardMarks(int r, int s);
     // The readings go, too, all but the isolation: for a module, whose standards nobody else has.
     void DropStandards(int r, int s);
@@ -128,7 +129,8 @@ public:
     // calibration. Methods for one port take only `s`. `rawAsTerms`: responses take the readings as they are, for a
     // normalization to what is connected.
     //
-    // Other pairs keep their calibration if it has the same frequencies and does not rest on what changes here.
+    // Other pairs keep their calibration if it has the same frequencies and the same system correction, and does not
+    // rest on what changes here.
     void ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms = false);
 
     // Error terms written by a client, one for each point of the channel or for the first ones. They do nothing until
@@ -160,7 +162,7 @@ private:
 
     // From the calibration in force to the next one: first its methods, unless the frequencies are others; when it is
     // known which of them remain, their terms.
-    TCalRange MethodsOn(const std::vector<double>& frequencies) const;
+    TCalRange MethodsOn(const std::vector<double>& frequencies, bool systemCorrected) const;
     void KeepTerms(TCalRange& terms) const;
     void TakeTerms(TCalRange terms, TCalOrigin origin);
     // A method calibrates the driving port, the path to another one, or both.
@@ -183,8 +185,9 @@ private:
     mutable std::weak_ptr<const TCalRange> FSaved;
     TCalOrigin FOrigin;
 
-    // All standards have the same frequencies.
+    // All standards have the same frequencies, and the system correction or none.
     std::vector<double> FFrequencies;
+    bool FSystemCorrected = true;
     TCalOrigin FSweep;
     std::array<TPairs<TStandard>, StdSlotCount> FStandards;
 
@@ -194,6 +197,7 @@ private:
     // What clients have written since the last import. A term that they have not written is empty.
     struct TStagedTerms {
         std::vector<double> Frequencies;
+        bool SystemCorrected = true;
         TCalOrigin Sweep;
         std::array<TComplexVector, ErrorTermCount> Values;
     };

@@ -65,6 +65,7 @@ QByteArrayView TextAt(QByteArrayView block, qsizetype offset) noexcept {
 }
 
 void AppendHeader(QByteArray& block, const TCalibr& calibr, int version) {
+    const bool factory = version > 1;
     const TCalOrigin& origin = calibr.Origin();
     AppendText(block, CalibrationDateText(origin.Time));
     AppendText(block, origin.Kit);
@@ -75,7 +76,8 @@ void AppendHeader(QByteArray& block, const TCalibr& calibr, int version) {
     AppendNumber(block, static_cast<int32_t>(origin.SweepMode));
     AppendNumber(block, static_cast<int32_t>(calibr.AppliedMethod(0, 0)));
     AppendNumber(block, static_cast<int32_t>(calibr.AppliedMethod(1, 0)));
-    AppendNumber(block, int16_t{0});
+    // Programs before this one wrote 0 and did not ask.
+    AppendNumber(block, int16_t{!factory && !calibr.CalRange()->SystemCorrected()});
     AppendNumber(block, int32_t{calibr.CalRange()->Count()});
 }
 
@@ -190,6 +192,7 @@ bool ReadCalibration(TCalibr& calibr, QByteArrayView block) {
     const std::vector<double> frequencies = FrequenciesOf(items, layout.ItemSize);
     if (!AreFinite(frequencies)) return false;
     TCalRange terms = TCalRangeFromFrequencies(frequencies);
+    terms.SetSystemCorrected(version < 2 && NumberAt<int16_t>(block, 76) == 0);
     terms.SetCalType(0, 0, MethodAt(block, 68));
     terms.SetCalType(1, 0, MethodAt(block, 72));
     if (version == 1)
@@ -215,6 +218,7 @@ bool ReadFactoryRecords(TCalibr& calibr, QByteArrayView records, QByteArrayView 
     const std::vector<double> frequencies = FrequenciesOf(records, FactoryRecordSize);
     if (!AreFinite(frequencies)) return false;
     TCalRange terms = TCalRangeFromFrequencies(frequencies);
+    terms.SetSystemCorrected(false);
     for (const auto& [r, s] : FourPortPairs) terms.SetCalType(r, s, TCalMethod::EnhancedResponse);
     TakeItems(terms, records, FactoryRecords);
     TCalOrigin origin;

@@ -12,6 +12,7 @@ void TCalibr::StageCoefficient(TErrorTerm term, std::span<const TComplex> values
     const std::vector<double>& frequencies = range.Points().Frequency;
     const size_t count = std::min(values.size(), frequencies.size());
     FStaged.Frequencies.assign(frequencies.begin(), frequencies.begin() + static_cast<ptrdiff_t>(count));
+    FStaged.SystemCorrected = range.SystemCorrected;
     FStaged.Sweep = TCalOrigin(range);
     FStaged.Values[Index(term)].assign(values.begin(), values.begin() + static_cast<ptrdiff_t>(count));
     // All terms have as many points as the last one.
@@ -50,7 +51,7 @@ void TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s
         return false;
     };
 
-    TCalRange terms = MethodsOn(staged.Frequencies);
+    TCalRange terms = MethodsOn(staged.Frequencies, staged.SystemCorrected);
     Supersede(terms, method, r, s, complete(method));
     // A thru response leaves the port its own method. Terms that came along are for that.
     const TCalMethod ofPort = IsForPort(method) ? method : terms.GetCalType(s, s);

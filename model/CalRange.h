@@ -61,6 +61,10 @@ public:
     QString GetCalTypeLabel(int r, int s) const { return CalMethodLabel(GetCalType(r, s)); }
     bool HasMethods() const noexcept;  // for any pair
 
+    // Whether the standards were measured with the system correction. Terms hold only for readings of the same kind.
+    bool SystemCorrected() const noexcept { return FSystemCorrected; }
+    void SetSystemCorrected(bool corrected) noexcept { FSystemCorrected = corrected; }
+
     // The last interval that begins at or below f, limited to the grid. Needs two points.
     int FindInterval(double f) const noexcept;
 
@@ -97,6 +101,7 @@ private:
     TPairColumns FPortTerm1{1}, FPortTerm2{0}, FPortTerm3{0};
     TPairColumns FPathTerm1{1}, FPathTerm2{0};
     std::array<std::array<TCalMethod, 2>, 4> FCalType{};
+    bool FSystemCorrected = true;
     mutable TOnOtherGrids FOnOtherGrids;
 };
 

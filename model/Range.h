@@ -101,6 +101,7 @@ public:
     bool LimitFail = false;
     uint32_t FOMAdjustTime = 0;               // ms, last new list or last adjustment of the frequency offset
     std::vector<double> ReceiverCorrections;  // a factor for each point
+    bool SystemCorrected = true;              // by the factory's terms, from the beginning of the sweep on
 
     // Results from the corrected values: extension, conversion, fixtures; then OnPointDone.
     void FinishPoint(int s, int i);
@@ -299,7 +300,7 @@ public:
     // are taken from a calibration on any grid; a new list of points takes them anew.
     const TCalRange* UserTerms() const { return Update(), FUserTerms.OnPoints.get(); }
     const TCalRange* FactoryTerms() const { return Update(), FFactoryTerms.OnPoints.get(); }
-    void BuildCalRange(std::shared_ptr<const TCalRange> source) { SetTerms(FUserTerms, std::move(source)); }
+    void BuildCalRange(std::shared_ptr<const TCalRange> source);
     void SetFactoryTerms(std::shared_ptr<const TCalRange> source) { SetTerms(FFactoryTerms, std::move(source)); }
     // The channel's calibration on its own grid.
     const TCalRange* UserCalibration() const noexcept { return FUserTerms.Source.get(); }

@@ -2,6 +2,14 @@
 
 // User calibration, factory terms and power correction, all on the points of the list.
 
+void TRange::BuildCalRange(std::shared_ptr<const TCalRange> source) {
+    if (source == FUserTerms.Source) return;
+    SetTerms(FUserTerms, std::move(source));
+    // Neither a sweep nor a mean has points of both calibrations.
+    BeginMean();
+    Restart();
+}
+
 void TRange::SetTerms(TTerms& terms, std::shared_ptr<const TCalRange> source) {
     if (source == terms.Source) return;
     terms = {std::move(source), nullptr};

@@ -61,6 +61,11 @@ struct TRangeSettings {
     // Fixture networks, taken away from and added to each port.
     std::array<bool, 4> DeembEnabled{}, EmbEnabled{};
     std::array<QString, 4> DeembFile, EmbFile;
+
+    // The voltmeter compares two signals from elsewhere.
+    bool ComparesSignals() const noexcept {
+        return SweepMode == TSweepMode::VVM && (VVMMeasMode == TVVMMeasMode::AB || VVMMeasMode == TVVMMeasMode::BA);
+    }
 };
 
 // What a new channel has: the full range of the analyzer.

@@ -19,7 +19,7 @@ public:
           FSweeping(Scanner().State() != TScannerState::Hold),
           FConnection(Scanner().ConnectionNumber()) {
         FLoan.InternalTrigger = options.InternalTrigger;
-        FLoan.SourceOff = options.SourceOff;
+        FLoan.Source = options.Source;
         Scanner().Borrow(FLoan);
     }
 

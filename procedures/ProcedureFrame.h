@@ -14,7 +14,7 @@ struct TProcedures;
 struct TFrameOptions {
     bool Raw = false;              // the ranges measure without user calibration, port extension and fixtures
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
-    bool SourceOff = false;        // the analyzer sends no signal
+    std::optional<bool> Source{};  // whether the analyzer sends a signal, whatever the output switch says
     bool StartUp = false;          // belongs to the start-up: before it is through nobody else may begin
     bool GivesWay = false;         // nobody has asked for it: it ends when somebody asks for another one
 };

@@ -112,7 +112,7 @@ QCoro::Task<TSourceLevels> TCalibrator::MeasureLevels(TProcedureFrame& frame, TR
 // ---- Procedures
 
 QCoro::Task<bool> TCalibrator::ZeroPowerSensor() {
-    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.InternalTrigger = true, .SourceOff = true});
+    auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.InternalTrigger = true, .Source = false});
     if (!frame) co_return false;
     // Some analyzers learn by the frames of a sweep that their source is off.
     TRange& range = frame->TemporaryRange();

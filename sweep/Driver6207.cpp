@@ -29,10 +29,7 @@ public:
     }
 
     void BeforeItem(const TRange& range) override {
-        if (FModule.Scanner.SourceOff()) return;
-        // The ratios A/B and B/A are measured without the analyzer's own source.
-        const TRangeSettings& settings = range.Settings();
-        FModule.Scanner.SendRfOutput(settings.SweepMode != TSweepMode::VVM || settings.VVMMeasMode < TVVMMeasMode::AB);
+        if (!FModule.Scanner.SourceOff()) FModule.Scanner.SendRfOutput(!FModule.Scanner.ComparesSignals(range));
     }
 
     int PointOf(const TReply& answer) const noexcept override {

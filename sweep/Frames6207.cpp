@@ -104,7 +104,7 @@ private:
 
     std::array<std::span<const T6207PointSetting>, 2> FPointSettings;
     TReceiverSettings FReceiver;
-    std::array<bool, 2> FSecondMixers{};
+    std::optional<std::array<bool, 2>> FSecondMixers;  // unknown at first: another channel may have left them so
 };
 
 }  // namespace

@@ -39,7 +39,6 @@ struct TOffsetTerms {
 void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b, TComplex a) {
     const TOffsetTerms factory(module, range, point);
     const TPairTerms terms = factory.PortTerms();
-    const bool system = !module.Switches.SystemCorrectionDisabled.Now();
     const bool averaging = range.Settings().AverageEnabled;
     const int count = range.AverageCounter();
     TFPoints& points = range.MutablePoints();
@@ -54,7 +53,7 @@ void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point,
         reference = Average(reference, r * phase * factory.Factor1, averaging, count);
         points.Raw.Set(0, 0, point, a);
         TComplex s11 = Divide(a, reference);
-        if (system) {
+        if (range.SystemCorrected) {
             const TComplex rescale = scale / factory.Factor1;
             s11 = CorrectReflection(s11, terms.PortTerm1 * rescale, terms.PortTerm2 * rescale, terms.PortTerm3);
         }
@@ -67,7 +66,8 @@ void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point,
     b = Average(points.Raw.At(1, 0, point), std::abs(b) * factory.Scale(1, 0), averaging, count);
     points.Raw.Set(1, 0, point, b);
     double s21 = std::abs(Divide(b, reference));
-    if (system) s21 = CorrectScalarTransmission(points.Corrected.At(0, 0, point), terms.PortTerm3, 1, s21);
+    if (range.SystemCorrected)
+        s21 = CorrectScalarTransmission(points.Corrected.At(0, 0, point), terms.PortTerm3, 1, s21);
     points.Corrected.Set(1, 0, point, s21);
     if (!range.PowerMeasurement()) range.FinishPoint(0, point);
 }

@@ -38,13 +38,14 @@ void ProcessMeasuredBlock(TScannerModule& module, TRange& range, int point, TRea
     const int s = readings.Source;
     auto& [source, r, a, receivers, transmitted] = readings;
 
-    // Phases count from the reference receiver.
-    const TComplex phase = Divide(std::abs(r), r);
+    // Phases count from the reference receiver. It hears nothing while two signals from elsewhere are compared.
+    const TComplex origin = module.Scanner.ComparesSignals(range) ? a : r;
+    const TComplex phase = Divide(std::abs(origin), origin);
     r *= phase;
     a *= phase;
 
     TComplex er = 1, ed = 0, es = 0;
-    const TCalRange* const terms = switches.SystemCorrectionDisabled.Now() ? nullptr : range.FactoryTerms();
+    const TCalRange* const terms = range.SystemCorrected ? range.FactoryTerms() : nullptr;
     if (terms) {
         er = terms->PortTerm1().At(s, s, point);
         ed = terms->PortTerm2().At(s, s, point);

@@ -39,8 +39,13 @@ void ProcessFourPortFOMBlock(TScannerModule& module, TRange& range, int point, c
 // Gives a new list of points its receiver factors and factory error terms.
 void UpdatePointCorrections(TScannerModule& module, TRange& range);
 
-// Corrects the reflection at source port s and the transmissions from there by the channel's own calibration, unless
-// that is off. Null = not measured. Not in frequency offset mode.
+// Whether the channel's own calibration corrects what the range measures.
+bool IsUserCorrected(const TScannerModule& module, const TRange& range) noexcept;
+// Whether the factory's error terms do: as the switch stands, but a calibration in force brings its own setting.
+bool WantsSystemCorrection(const TScannerModule& module, const TRange& range) noexcept;
+
+// Corrects the reflection at source port s and the transmissions from there by that calibration, if it does. Null = not
+// measured.
 void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int s, int point, TComplex& reflection,
                          const std::array<TComplex*, 4>& transmissions);
 

@@ -7,6 +7,7 @@
 #include "foundation/Errors.h"
 #include "instrument/Instrument.h"
 #include "sweep/FamilyDriver.h"
+#include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
 
 namespace {
@@ -99,6 +100,7 @@ void TScanner::SendItem(int item) {
     }
     FModule.Driver().BeforeItem(*range);
     range->SetStepIndex(0);
+    range->SystemCorrected = WantsSystemCorrection(FModule, *range);
     TScanItem& scanItem = FScanItems[static_cast<size_t>(item)];
     EnsureItem(scanItem);
     if (scanItem.Commands.empty()) {

@@ -11,11 +11,20 @@ bool IsThere(TComplex z) noexcept {
 
 }  // namespace
 
+bool IsUserCorrected(const TScannerModule& module, const TRange& range) noexcept {
+    return range.UserCalibration() && range.ApplyCorrections() && !module.Switches.UserCorrectionDisabled.Now() &&
+           !range.Settings().FOMState;
+}
+
+bool WantsSystemCorrection(const TScannerModule& module, const TRange& range) noexcept {
+    return IsUserCorrected(module, range) ? range.UserCalibration()->SystemCorrected()
+                                          : !module.Switches.SystemCorrectionDisabled.Now();
+}
+
 void ApplyUserCorrection(const TScannerModule& module, const TRange& range, int s, int point, TComplex& reflection,
                          const std::array<TComplex*, 4>& transmissions) {
-    if (!range.ApplyCorrections() || module.Switches.UserCorrectionDisabled.Now() || range.Settings().FOMState) return;
+    if (!IsUserCorrected(module, range)) return;
     const TCalRange* const grid = range.UserTerms();
-    if (!grid) return;
     const TComplex er = grid->PortTerm1().At(s, s, point);
     const TComplex es = grid->PortTerm3().At(s, s, point);
     // The source match acts on the reflection as it was measured.

@@ -50,10 +50,8 @@ TRangeView::TRangeView(TChannels& channels, int index)
     FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
     FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
     FCalibrListeners += FCalibr.OnChange.Listen([this] { OnCalibrationChanged(); });
-    FCalibrListeners += FCalibr.OnApplied.Listen([this] {
-        FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(false);
-        Scanner().RestartAveraging();
-    });
+    FCalibrListeners +=
+        FCalibr.OnApplied.Listen([this] { FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(false); });
     if (IsFourPort())
         FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
     else

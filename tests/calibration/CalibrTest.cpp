@@ -196,6 +196,8 @@ TEST(Calibr, CalibrationsThatRestOnEachOtherEndTogether) {
     } steps[] = {
         {EnhancedResponse, 2, 0, "S11 OP S31 OP "},
         {EnhancedResponse, 3, 0, "S11 OP S31 OP S41 OP "},
+        {ThruResponse, 3, 0, "S11 OP S31 OP S41 RT "},
+        {EnhancedResponse, 3, 0, "S11 OP S31 OP S41 OP "},
         {FullOnePort, 1, 1, "S11 OP S22 F1 S31 OP S41 OP "},
         {ThruResponse, 2, 1, "S11 OP S22 F1 S31 OP S32 RT S41 OP "},
         {FullOnePort, 0, 0, "S11 F1 S22 F1 S32 RT "},
@@ -238,6 +240,14 @@ TEST(Calibr, AMethodForAPortLeavesTheThruToTheNextOne) {
     bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 1, 0);
     EXPECT_FALSE(bench.Calibr.StandardDone(Load, 0, 0));
     EXPECT_TRUE(bench.Calibr.StandardDone(Thru, 1, 0));
+}
+
+TEST(Calibr, WhoBeginsAnewGetsRidOfAWrongIsolation) {
+    TBench bench(3);
+    for (const TStdSlot slot : {Isolation, Thru}) bench.MeasureStandard(slot, 1, 0);
+    bench.Calibr.ClearStandardMarks(1, 0);
+    EXPECT_FALSE(bench.Calibr.HasStandardData(Isolation, 1, 0));
+    EXPECT_TRUE(bench.Calibr.HasStandardData(Thru, 1, 0)) << "this one is measured again in any case";
 }
 
 TEST(Calibr, ACalibrationStaysUntilTheNextOneIsApplied) {

@@ -1,0 +1,145 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <string>
+
+#include "calibration/CalibrationStream.h"
+#include "tests/procedures/Instrument.h"
+
+// What a reading depends on beside the settings of its channel: readings of two kinds never meet, neither in a standard
+// nor in a mean nor in a sweep. The device that is connected judges.
+
+namespace {
+
+struct Conditions : testing::TestWithParam<int>, TConnectedModel {
+    Conditions() : TConnectedModel(GetParam()) {
+        Model.Kits.Kits.SelectKit(Duts::KitSlot);
+        Range.SetPoints(21);
+        Range.SetStartFrequency(100);
+        Range.SetStopFrequency(800);
+        Range.SetIFBW(300);
+    }
+
+    int Receiver() const { return Model.Instrument.Device.Facts().Ports == 4 ? 2 : 1; }
+
+    bool Measure(TStdSlot slot) {
+        if (slot == TStdSlot::Thru)
+            Analyzer.Connect(Duts::Thru(), 1, Receiver() + 1);
+        else
+            Analyzer.Connect(slot == TStdSlot::Open    ? Duts::KitOpen()
+                             : slot == TStdSlot::Short ? Duts::KitShort()
+                                                       : Duts::Load(),
+                             1);
+        return RunTask(Procedures.Calibrator.Calibrate(0, slot));
+    }
+    void Calibrate() {
+        for (const TStdSlot slot : {TStdSlot::Open, TStdSlot::Short, TStdSlot::Load, TStdSlot::Thru})
+            EXPECT_TRUE(Measure(slot));
+        Model.View.Calibr().ApplyCalibration(TCalMethod::EnhancedResponse, Receiver(), 0);
+        EXPECT_EQ(Model.View.Calibr().AppliedMethod(Receiver(), 0), TCalMethod::EnhancedResponse);
+    }
+
+    // The largest error of what the channel shows.
+    double Error() const {
+        double worst = 0;
+        const TFPoints& points = Range.Points();
+        for (int i = 0; i < points.Count(); ++i)
+            for (const int r : {0, Receiver()})
+                worst = std::max(worst, std::abs(points.Result.At(r, 0, i) -
+                                                 Analyzer.S(r + 1, 1, points.Frequency[static_cast<size_t>(i)])));
+        return worst;
+    }
+    double ErrorOfASweep() {
+        EXPECT_TRUE(Sweep());
+        return Error();
+    }
+
+    TRange& Range = Model.Range;
+    TCorrectionSwitches& Switches = Model.Module.Switches;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, Conditions, testing::Values(6, 4, 9), NameOfModel);
+
+TEST_P(Conditions, ACalibrationHoldsHoweverTheSystemCorrectionIsSwitched) {
+    ASSERT_TRUE(Connect());
+    for (const bool off : {false, true}) {
+        SCOPED_TRACE(off ? "made without it" : "made with it");
+        Switches.SystemCorrectionDisabled.Set(off);
+        Calibrate();
+        Analyzer.Connect(Duts::Chain(Duts::Line(200, 3), Duts::Attenuator(10)), 1, Receiver() + 1);
+        EXPECT_LT(ErrorOfASweep(), 0.01);
+        Switches.SystemCorrectionDisabled.Set(!off);
+        EXPECT_LT(ErrorOfASweep(), 0.01);
+        // So it does from a file.
+        const QByteArray file = WriteCalibration(Model.View.Calibr());
+        Model.View.Calibr().ResetCalibration();
+        ASSERT_TRUE(ReadCalibration(Model.View.Calibr(), file));
+        EXPECT_LT(ErrorOfASweep(), 0.01);
+    }
+    // Standards of two kinds don't make a calibration.
+    ASSERT_TRUE(Measure(TStdSlot::Open));
+    Switches.SystemCorrectionDisabled.Set(!Switches.SystemCorrectionDisabled);
+    ASSERT_TRUE(Measure(TStdSlot::Short));
+    EXPECT_FALSE(Model.View.Calibr().HasStandardData(TStdSlot::Open, 0, 0));
+}
+
+TEST_P(Conditions, MeansAndSweepsBeginAnewWithThem) {
+    ASSERT_TRUE(Connect());
+    Calibrate();
+    Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
+    Range.SetAverageEnabled(true);
+    Range.SetAverageFactor(100);
+    Analyzer.SetPointTime(std::chrono::milliseconds(2));
+    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    const auto isInTheMiddle = [&] {
+        return Range.AverageCounter() >= 2 && Range.CurrentPoint > 3 && Range.CurrentPoint < 17;
+    };
+    const std::pair<const char*, std::function<void(bool on)>> switches[] = {
+        {"output", [&](bool on) { Scanner.SetDisableRFOut(!on); }},
+        {"calibration", [&](bool on) { Switches.UserCorrectionDisabled.Set(!on); }},
+        {"system correction", [&](bool on) { Switches.SystemCorrectionDisabled.Set(!on); }},
+        {"receiver correction", [&](bool on) { Switches.ReceiverCorrectionDisabled.Set(!on); }},
+        {"power correction", [&](bool on) { Switches.FactoryPowerCorrectionDisabled.Set(!on); }},
+        {"another device", [&](bool) { Scanner.RestartAveraging(); }},
+    };
+    for (const auto& [name, set] : switches) {
+        SCOPED_TRACE(name);
+        for (const bool on : {false, true}) {
+            ASSERT_TRUE(WaitUntil(isInTheMiddle));
+            set(on);
+            EXPECT_EQ(Range.AverageCounter(), 0);
+        }
+        ASSERT_TRUE(WaitUntil([&] { return Range.AverageCounter() == 1; }));
+        EXPECT_LT(Error(), 0.01);
+    }
+}
+
+TEST_P(Conditions, AProcedureHasTheSourceWhateverTheVoltmeterShows) {
+    if (!Model.Instrument.Device.Facts().VectorVoltmeter) GTEST_SKIP();
+    ASSERT_TRUE(Connect());
+    Range.SetSweepMode(TSweepMode::VVM);
+    Range.SetVVMFrequency(300);
+    Range.SetVVMMeasMode(TVVMMeasMode::AB);
+    ASSERT_TRUE(Sweep());
+    EXPECT_LT(Analyzer.Source().Power, -50);
+    Calibrate();
+    Range.SetVVMMeasMode(TVVMMeasMode::S11);
+    Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
+    EXPECT_LT(ErrorOfASweep(), 0.01);
+}
+
+TEST_P(Conditions, AnAnalyzerThatStartsWithoutASignalAdjustsItself) {
+    Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
+    Scanner.SetDisableRFOut(true);
+    ASSERT_TRUE(Connect());
+    ASSERT_TRUE(Sweep());
+    EXPECT_LT(Analyzer.Source().Power, -50);
+    Scanner.SetDisableRFOut(false);
+    Analyzer.TakeComplaints();
+    EXPECT_LT(ErrorOfASweep(), 0.03);
+    EXPECT_THAT(Analyzer.TakeComplaints(), testing::IsEmpty());
+}
