@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "instrument/Instrument.h"
 #include "model/Intervals.h"
 #include "model/Range.h"
 
@@ -26,6 +27,7 @@ QString CalMethodName(TCalMethod method) {
 
 TCalOrigin::TCalOrigin(const TRange& range)
     : Time(QDateTime::currentDateTime()),
+      Serial(range.Instrument().Device.ConnectedSerial.value_or(0)),
       MinFrequency(range.Settings().MinFrequency),
       MaxFrequency(range.Settings().MaxFrequency),
       IFBW(range.Settings().CommonIFBW),
@@ -54,6 +56,18 @@ void TCalibr::ResetCalibration() {
     FFrequencies = {};
     FStandards = {};
     OnChange();
+}
+
+bool TCalibr::MeetAnalyzer(uint32_t serial) {
+    const auto isOther = [serial](const TCalOrigin& origin) {
+        return serial && origin.Serial && origin.Serial != serial;
+    };
+    if (!FFrequencies.empty() && isOther(FSweep)) {
+        FStandards = {};
+        FFrequencies = {};
+        OnChange();
+    }
+    return FCalRange && isOther(FOrigin);
 }
 
 TCalRange TCalibr::MethodsOn(const std::vector<double>& frequencies, bool systemCorrected) const {

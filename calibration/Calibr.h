@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QString>
 #include <array>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <vector>
@@ -52,8 +53,9 @@ struct TCalOrigin {
     TCalOrigin() = default;
     explicit TCalOrigin(const TRange& range);  // now, without a kit
 
-    QString Kit;     // its label
-    QDateTime Time;  // invalid when it is not known
+    QString Kit;          // its label
+    QDateTime Time;       // invalid when it is not known
+    uint32_t Serial = 0;  // of the analyzer; 0 when it is not known
     // The sweep over the standards.
     double MinFrequency = 0, MaxFrequency = 0;  // MHz
     int IFBW = 0;                               // Hz
@@ -95,6 +97,9 @@ public:
     void SetCalibration(TCalRange terms, TCalOrigin origin);
     // Neither calibration nor standards.
     void ResetCalibration();
+    // The analyzer is another one, whose standards would not fit those before. True when the calibration in force is
+    // not its own; it stays, for the day when its analyzer comes back.
+    bool MeetAnalyzer(uint32_t serial);
 
     // ---- Standards
 

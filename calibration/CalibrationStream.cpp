@@ -166,7 +166,7 @@ QByteArray WriteFactoryCalibration(const TCalibr& calibr) {
     return block;
 }
 
-bool ReadCalibration(TCalibr& calibr, QByteArrayView block) {
+bool ReadCalibration(TCalibr& calibr, QByteArrayView block, uint32_t serial) {
     if (block.size() < HeaderSize) return false;
     const auto version = NumberAt<int32_t>(block, 60);
     const qsizetype count = NumberAt<int32_t>(block, 78);
@@ -182,6 +182,7 @@ bool ReadCalibration(TCalibr& calibr, QByteArrayView block) {
     origin.MaxFrequency = NumberAt<double>(block, 48);
     origin.IFBW = NumberAt<int32_t>(block, 56);
     origin.SweepMode = ChoiceAt(block, 64, TSweepMode::POW);
+    origin.Serial = serial;
 
     QByteArray items = block.sliced(layout.HeaderSize, count * layout.ItemSize).toByteArray();
     // Old instruments were calibrated on a longer grid. One of its points and the end of it are not used.

@@ -11,8 +11,9 @@ class TCalibr;
 
 // For files of the present model. Empty without calibration.
 QByteArray WriteCalibration(const TCalibr& calibr);
-// Takes a block of any model, also those of instruments. False, and nothing has changed, when it is damaged.
-bool ReadCalibration(TCalibr& calibr, QByteArrayView block);
+// Takes a block of any model, also those of instruments. False, and nothing has changed, when it is damaged. The serial
+// number of the analyzer is not in it.
+bool ReadCalibration(TCalibr& calibr, QByteArrayView block, uint32_t serial = 0);
 
 // Write nothing and return false without calibration: an old file stays. Throws TFileError.
 bool SaveCalibrationFile(const TCalibr& calibr, const QString& path);

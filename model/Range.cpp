@@ -134,8 +134,7 @@ void TRange::FollowContent() {
     const bool samePoints = content.List == FContent.List;
     FContent = std::move(content);
     if (!samePoints) return MarkList();
-    // The service grid keeps what it was built with.
-    if (FSettings.SweepMode != TSweepMode::Service) FStale |= StalePowers;
+    FStale |= StalePowers;
     Outdate();
 }
 

@@ -131,6 +131,8 @@ public:
 
     // A sweep over time: at one frequency.
     bool IsZeroSpan() const noexcept;
+    // From the last point to the first. Time only runs forwards.
+    bool RunsBackwards() const noexcept { return FSettings.ReverseScan && !IsZeroSpan(); }
     double GetPointDelay(int i) const;
     double GetPointTime(int i) const;
     double GetSweepTime() const;

@@ -25,6 +25,7 @@ const QString Section = QStringLiteral("Network analyzer");
 const QString SaveTypeKey = QStringLiteral("SaveType");
 const QString CorrectionKey = QStringLiteral("RefCorrection");
 const QString CorrectionOnKey = QStringLiteral("RefCorrectionEnable");
+const std::array AttenuatorKeys = {QStringLiteral("AttenuatorPort3"), QStringLiteral("AttenuatorPort4")};
 
 constexpr TKeyword<TSaveType> SaveTypeNames[] = {{QLatin1StringView("STAT"), TSaveType::State},
                                                  {QLatin1StringView("CST"), TSaveType::Cal},
@@ -110,6 +111,9 @@ std::unique_ptr<TFastIni> TStateFiles::PresentState(const QString& name) const {
     const TSyntZM4800& synthesizer = FProgram.Instrument.SyntZM4800;
     IniWriteFloatIfNotDefault(ini, Section, CorrectionKey, synthesizer.GetReferenceCorrection(), 0);
     IniWriteBoolIfNotDefault(ini, Section, CorrectionOnKey, synthesizer.Settings().ReferenceCorrectionOn, false);
+    const std::array<int, 2>& attenuators = FProgram.Instrument.SynthQJ.Settings().PortAtt;
+    for (size_t i = 0; i < attenuators.size(); ++i)
+        IniWriteIntegerIfNotDefault(ini, Section, AttenuatorKeys[i], attenuators[i], 0);
     for (int i = 0; i < MaxChannelCount; ++i)
         FProgram.Channels.ChannelView(i)->SaveChannelState(ini, ChannelSection(i), FSaveType);
     return file;
@@ -156,6 +160,12 @@ void TStateFiles::Apply(TFastIni& ini) {
     TSyntZM4800& synthesizer = FProgram.Instrument.SyntZM4800;
     synthesizer.SetReferenceCorrection(ini.ReadFloat(Section, CorrectionKey, 0));
     synthesizer.SetReferenceCorrectionState(ini.ReadBool(Section, CorrectionOnKey, false));
+    TQJSettings receivers = FProgram.Instrument.SynthQJ.Settings();
+    std::array<int, 2> attenuators{};
+    for (size_t i = 0; i < attenuators.size(); ++i)
+        attenuators[i] = std::clamp(ini.ReadInteger(Section, AttenuatorKeys[i], 0), 0, 3);
+    if (std::exchange(receivers.PortAtt, attenuators) != attenuators)
+        FProgram.Instrument.SynthQJ.ApplySettings(receivers);
     for (int i = 0; i < MaxChannelCount; ++i)
         channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
     channels.UpdateAllPowerCorrectionStates();
@@ -164,7 +174,7 @@ void TStateFiles::Apply(TFastIni& ini) {
 
 QCoro::Task<> TStateFiles::Preset() {
     FProgram.Window->SetRemoteState(TRemoteState::Local);
-    if (FProgram.ScannerModule.Scanner.GetStandby()) co_await FProgram.ScannerModule.Scanner.SetStandby(false);
+    co_await FProgram.ScannerModule.Scanner.SetStandby(false);
     ReadState({});
 }
 

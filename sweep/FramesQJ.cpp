@@ -45,7 +45,7 @@ public:
           FPointSettings(FPoints.Plan->SettingsOf<TQJPointSetting>(1)),
           FOffset(range.OffsetOfPoints()),
           FFrames(frames),
-          FFirst(range.Settings().ReverseScan ? FPoints.Count() - 1 : 0),
+          FFirst(range.RunsBackwards() ? FPoints.Count() - 1 : 0),
           FSecondTable(module.Instrument.SynthQJ.SignalVcoTable().StepCount()) {}
 
     bool HasSettings() const noexcept { return std::ssize(FPointSettings) == FPoints.Count(); }

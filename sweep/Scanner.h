@@ -303,6 +303,7 @@ private:
     bool FDisableRFOut = false;
     bool FOverloadDetect = false;
     bool FStandby = true;
+    bool FStandbyWanted = false;  // as soon as the analyzer is ready
 };
 
 // Around a change of something that readings depend on: breaks the sweep off, and at its end starts what has to be

@@ -1,6 +1,7 @@
 #include "sweep/TriggerOutput.h"
 
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "foundation/RemoteErrors.h"
@@ -22,6 +23,15 @@ constexpr TKeyword<TTriggerOutFunction> TriggerOutFunctionNames[] = {
     {"PLIM"_L1, TTriggerOutFunction::PLIM}};
 
 }  // namespace
+
+// An instrument that waits for its trigger would take a command only after the next sweep, and whoever gives the
+// trigger may be waiting for this output.
+void TTriggerOutput::SendAtOnce(const TCmdRequest& frame) {
+    TScanner& scanner = FModule.Scanner;
+    std::optional<TSweepRestart> restart;
+    if (scanner.TriggerInput.TriggerOutside() && scanner.State() == TScannerState::Wait) restart.emplace(scanner);
+    scanner.SendCommand(frame);
+}
 
 void TTriggerOutput::TriggerOutputChanged() {
     SendTriggerOutput();
@@ -66,12 +76,12 @@ void TTriggerOutput::SendTriggerOutput() {
         frame.SetByte(first + 2, static_cast<int>(FTriggerOutPosition));
         frame.SetU32(first + 4, TriggerTicks(GetTriggerOutPulseWidth()));
     }
-    FModule.Scanner.SendCommand(frame);
+    SendAtOnce(frame);
 }
 
 void TTriggerOutput::SendTriggerOutputPulse(bool first, bool second) {
     if (!FModule.Instrument.Device.Facts().LimitOutput || FTriggerOutPosition != TTriggerOutFunction::PLIM) return;
-    FModule.Scanner.SendCommand(CommandFrame(FrameCode::TriggerOutputPulse, (first ? 1 : 0) | (second ? 2 : 0)));
+    SendAtOnce(CommandFrame(FrameCode::TriggerOutputPulse, (first ? 1 : 0) | (second ? 2 : 0)));
 }
 
 // ---- Names

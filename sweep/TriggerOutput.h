@@ -3,6 +3,7 @@
 #include <QString>
 
 class TFastIni;
+struct TCmdRequest;
 struct TScannerModule;
 
 enum class TTriggerOutFunction : int { BSET, BSAM, ASAM, RTRG, ESWP, MEAS, PLIM };
@@ -38,6 +39,7 @@ public:
     void ReadSettings(const TFastIni& ini);  // and sends them
 
 private:
+    void SendAtOnce(const TCmdRequest& frame);
     void TriggerOutputChanged();
 
     TScannerModule& FModule;

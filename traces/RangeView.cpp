@@ -50,6 +50,7 @@ TRangeView::TRangeView(TChannels& channels, int index)
     FRangeListeners += FRange->OnSweepDone.Listen([this] { OnRangeSweepDone(); });
     FRangeListeners += FRange->OnDataUpdated.Listen([this] { OnRangeDataUpdated(); });
     FCalibrListeners += FCalibr.OnChange.Listen([this] { OnCalibrationChanged(); });
+    FCalibrListeners += Scanner().OnReady.Listen([this] { MeetAnalyzer(); });
     FCalibrListeners +=
         FCalibr.OnApplied.Listen([this] { FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(false); });
     if (IsFourPort())
@@ -144,6 +145,12 @@ void TRangeView::OnCalibrationChanged() {
     FRange->BuildCalRange(FCalibr.CalRange());
     RequestRedraw();
     OnCalibrationChange();
+}
+
+// A calibration of another analyzer would be wrong without a word.
+void TRangeView::MeetAnalyzer() {
+    if (FCalibr.MeetAnalyzer(Scanner().SerialNumber()))
+        FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(true);
 }
 
 TCorrectionState TRangeView::CorrectionState() const {

@@ -138,6 +138,7 @@ private:
         for (int i = 0; i < FTraceList->Count(); ++i) work(*FTraceList->GetItem(i));
     }
     void FollowRange();
+    void MeetAnalyzer();
     void CableChanged();
     bool IsKnownLayout() const noexcept;
     TComplex RelativeToReference(TComplex value) const noexcept;

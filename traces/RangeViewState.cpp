@@ -25,6 +25,7 @@ const TCorrectionKeys FourPortKeys = {QStringLiteral("CalDataQJv1"), QStringLite
 // The powers that the table was measured at; only when the channel sweeps over others by now.
 const auto AdjustMinPowerKey = QStringLiteral("PowerAdjustMinPower");
 const auto AdjustMaxPowerKey = QStringLiteral("PowerAdjustMaxPower");
+const auto SerialKey = QStringLiteral("CalSerial");  // of the analyzer that was calibrated
 const auto DataKey = QStringLiteral("RangeData");
 const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
 const auto ReferenceReKey = QStringLiteral("VVMRefValueRe");
@@ -71,8 +72,10 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     FRange->SaveRangeState(ini, RangeSection(section));
     const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
     if (HasCalibration(type))
-        if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty())
+        if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty()) {
             ini.WriteBinaryStream(section, keys.Calibration, calibration);
+            IniWriteIntegerIfNotDefault(ini, section, SerialKey, static_cast<int>(FCalibr.Origin().Serial), 0);
+        }
     if (HasCalibration(type) && FPowerAdjust.Valid()) {
         ini.WriteBinaryStream(section, keys.PowerAdjust, FPowerAdjust.WriteToStream());
         IniWriteFloatIfNotDefault(ini, section, AdjustMinPowerKey, FPowerAdjust.Powers().Min,
@@ -110,7 +113,9 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
     // For the new points only.
     const QByteArray calibration =
         HasCalibration(type) ? ini.ReadBinaryStream(section, keys.Calibration) : QByteArray();
-    if (!ReadCalibration(FCalibr, calibration) && !retain) FCalibr.ResetCalibration();
+    const auto serial = static_cast<uint32_t>(ini.ReadInteger(section, SerialKey, 0));
+    if (!ReadCalibration(FCalibr, calibration, serial) && !retain) FCalibr.ResetCalibration();
+    MeetAnalyzer();
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
 

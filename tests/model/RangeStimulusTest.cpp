@@ -143,6 +143,13 @@ TEST(RangeStimulus, SweepOverTimeSharesItsTimeAmongThePoints) {
     EXPECT_EQ(range.Settings().CommonDelay, 0.005);
     range.SetPointDelay(500);
     EXPECT_EQ(range.Settings().CommonDelay, 320);
+
+    // Two sources take their turn at each point.
+    TChannel four(7);
+    four.Range->SetFrequencySpan(0);
+    four.Range->SetSweepTime(3000);
+    EXPECT_NEAR(four.Range->GetSweepTime(), 3000, 2 * 0.0025 * 201);
+    EXPECT_NEAR(four.Range->Settings().CommonDelay, 3000.0 / 402, 1);
 }
 
 TEST(RangeStimulus, SweepTypeGoesByTheBeginningOfItsName) {

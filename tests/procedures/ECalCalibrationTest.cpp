@@ -196,6 +196,7 @@ TEST_F(ModuleCalibration, WhateverComesBetweenIsToldAndPutsEverythingBack) {
         Analyzer.SetPointTime(std::chrono::microseconds(0));
         EXPECT_EQ(FailureOf(ECal.Calibrate(0, 0, 0)), "");
 
+        const std::shared_ptr<const TCalRange> before = Calibr.CalRange();
         std::string banner;
         const TListener listener =
             ECal.OnBanner.Listen([&](bool, const QString& text) { banner = text.toStdString(); });
@@ -208,7 +209,7 @@ TEST_F(ModuleCalibration, WhateverComesBetweenIsToldAndPutsEverythingBack) {
         ASSERT_TRUE(WaitUntil([&] { return failure.has_value(); }));
         EXPECT_EQ(*failure, c.Failure);
         EXPECT_EQ(banner, c.Failure);
-        EXPECT_EQ(Calibr.AppliedMethod(0, 0), TCalMethod::None);
+        EXPECT_EQ(Calibr.CalRange(), before) << "what was in force stays";
         EXPECT_EQ(Kits.ActiveIndex(), c.Kit);
         EXPECT_FALSE(Kits.ModuleKit() || Procedures.Running || Scanner.Borrowed());
         EXPECT_TRUE(Calibr.StandardData(TStdSlot::Short, 0, 0).empty()) << "nobody else has these standards";

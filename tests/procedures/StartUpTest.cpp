@@ -163,6 +163,22 @@ TEST_F(OpenStart, TheComparisonGivesWay) {
     EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(3); }));
 }
 
+TEST_F(OpenStart, StandbyWaitsUntilItIsThrough) {
+    for (const bool on : {true, false}) {
+        Scanner.CloseLink();
+        Scanner.Connect();
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.Connected(); }));
+        RunTask(Scanner.SetStandby(true));
+        if (!on) RunTask(Scanner.SetStandby(false));  // not wanted any more
+        ASSERT_TRUE(BecomesReady());
+        EXPECT_EQ(WaitUntil([&] { return Scanner.GetStandby(); }, on ? 10000 : 200), on);
+        RunTask(Scanner.SetStandby(false));
+        Analyzer.Connect(Duts::Line(500, 3), 1, 2);
+        ASSERT_TRUE(Sweep());
+        EXPECT_TRUE(MeasuresRight(1)) << "its oscillators are adjusted";
+    }
+}
+
 TEST_F(OpenStart, PortsAreComparedBeforeAThruIsMeasured) {
     Analyzer.Connect(Duts::Thru(), 1, 3);
     ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));

@@ -26,6 +26,10 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Bus);
     program.Program.ViewProperties.SetFixedGrid(true);
     program.Module.Switches.UserCorrectionDisabled.Set(true);
+    TSynthQJ& receivers = program.Instrument.SynthQJ;
+    TQJSettings attenuated = receivers.Settings();
+    attenuated.PortAtt = {1, 3};
+    receivers.ApplySettings(attenuated);
     files.SetSaveType(TSaveType::State);
     files.WriteState(u"setup"_s);
     EXPECT_TRUE(QFile::exists(DataFolder(u"State") + u"setup.cfg"_s));
@@ -35,6 +39,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_EQ(program.Range.PointCount(), 201);
     EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Int);
     EXPECT_EQ(files.SaveType(), TSaveType::Cal);
+    EXPECT_EQ(receivers.Settings().PortAtt, (std::array{0, 0}));
     EXPECT_FALSE(program.Program.ViewProperties.Flags().FixedGrid || program.Module.Switches.UserCorrectionDisabled);
 
     // From the other system, where names are written like this.
@@ -46,6 +51,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_EQ(traces.Active().Settings().TraceFormat, TTraceFormat::SMIT);
     EXPECT_EQ(scanner.TriggerInput.TriggerSource(), TTriggerSource::Bus);
     EXPECT_EQ(files.SaveType(), TSaveType::State);
+    EXPECT_EQ(receivers.Settings().PortAtt, attenuated.PortAtt);
     EXPECT_TRUE(program.Program.ViewProperties.Flags().FixedGrid && program.Module.Switches.UserCorrectionDisabled);
 }
 

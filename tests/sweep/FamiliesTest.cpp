@@ -132,6 +132,7 @@ TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
     Engine.Module.Switches.ReceiverCorrectionDisabled.Set(true);
     const std::span<const TPortPair> pairs = Engine.Instrument.Device.Facts().MeasuredPairs;
     TCalRange terms(range);
+    terms.SetSystemCorrected(false);
     for (const auto [r, s] : pairs) {
         terms.SetCalType(r, s, r == s ? TCalMethod::FullOnePort : TCalMethod::EnhancedResponse);
         for (int i = 0; i < terms.Count(); ++i) {

@@ -121,7 +121,7 @@ TEST_F(Reduction, TakesTheInstrumentsOwnErrorsAway) {
         ExpectNear(S11(), s11);
         ExpectNear(S21(), s21);
     }
-    Engine.Module.Switches.SystemCorrectionDisabled.Set(true);
+    Range.SystemCorrected = false;
     Measure(shown11, shown21);
     ExpectNear(S11(), shown11);
     ExpectNear(S21(), shown21);

@@ -80,6 +80,25 @@ TEST_F(SimulatedSweep, MeasuresAFilterWithoutErrorsOfTheTestSet) {
     EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
 }
 
+TEST_F(SimulatedSweep, FindsTheSameInTheOtherDirection) {
+    TRange& range = Engine.AddChannel();
+    ASSERT_TRUE(Engine.Connect());
+    Analyzer.MakeTestSetPerfect();
+    Analyzer.Connect(Duts::Line(200, 3), 1, 2);
+    range.SetPoints(2);
+    range.SetVVMFrequency(300);
+    range.SetVVMMeasMode(TVVMMeasMode::S21);
+    range.SetFixedFrequency(300);
+    range.SetReverseScan(true);
+    for (const TSweepMode mode : {TSweepMode::LIN, TSweepMode::VVM, TSweepMode::POW}) {
+        range.SetSweepMode(mode);
+        const std::vector<TComplex> s21 = Sweep(range, 2);
+        for (size_t i = 0; i < s21.size(); ++i)
+            EXPECT_LT(std::abs(s21[i] - Analyzer.S(2, 1, range.Points().Frequency[i])), 1e-3);
+    }
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+}
+
 TEST_F(SimulatedSweep, MeasuresAFrequencyConverter) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(21);
