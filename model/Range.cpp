@@ -80,11 +80,15 @@ void TRange::RebuildPoints() {
 void TRange::Replan() {
     LimitSettings();
     FollowContent();
+    MarkPlan();
+    Restart();
+}
+
+void TRange::MarkPlan() noexcept {
     FStale |= StalePlan;
     ++FPointsRevision;
     ++FFrameRevision;
     FAverageCounter = 0;
-    Restart();
 }
 
 bool TRange::HasResult() const {

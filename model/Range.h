@@ -195,6 +195,8 @@ public:
     void SetFOMAdjustPort(int port);
     void SetFOMAdjustPeriod(int index);
     void SetFOMAdjustValue(int port, double mhz);
+    // The same between two sweeps, since the converter has moved: no sweep begins anew, and what is measured stays.
+    void FollowConverter(int port, double mhz);
     // Choose multiplier and offset so that the port begins or ends there.
     void SetPortStartFrequency(int port, double mhz);
     void SetPortStopFrequency(int port, double mhz);
@@ -343,6 +345,7 @@ private:
     void FollowContent();
     void LimitSettings();
     void MarkList();
+    void MarkPlan() noexcept;
     void Outdate() noexcept;
     void Restart();
     void RestartSteps() noexcept;

@@ -12,6 +12,10 @@ constexpr int MostMultiplier = 1000;
 constexpr int MostDivider = 1000;
 constexpr double MostAdjustment = 0.5;  // MHz
 
+double RoundAdjustment(double mhz) noexcept {
+    return Limit(RoundToStep(mhz, PerMHz), -MostAdjustment, MostAdjustment);
+}
+
 }  // namespace
 
 std::optional<TFrequencyOffset> TRange::FrequencyOffset() const {
@@ -86,8 +90,18 @@ void TRange::SetFOMAdjustPeriod(int index) {
 
 void TRange::SetFOMAdjustValue(int port, double mhz) {
     double& adjustment = FSettings.FOMAdjValue[OffsetPortIndex(port)];
-    const double value = Limit(RoundToStep(mhz, PerMHz), -MostAdjustment, MostAdjustment);
+    const double value = RoundAdjustment(mhz);
     if (!SameValue(value, adjustment)) Assign(adjustment, value);
+}
+
+void TRange::FollowConverter(int port, double mhz) {
+    const int count = PointCount();
+    FSettings.FOMAdjValue[OffsetPortIndex(port)] = RoundAdjustment(mhz);
+    FContent = ContentOf(FSettings, FrequencyOffset());
+    MarkPlan();
+    // The synthesizers may leave out other points now.
+    if (PointCount() != count) Restart();
+    OnChange();
 }
 
 void TRange::SetPortStartFrequency(int port, double mhz) {

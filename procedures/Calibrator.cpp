@@ -12,8 +12,7 @@ TCalibrator::TCalibrator(TProcedures& procedures)
     : AutoExtension(procedures, *this),
       FProcedures(procedures),
       FModule(procedures.Channels.ScannerModule),
-      FFormerServices(std::exchange(FModule.Scanner.Services, this)),
-      FOnSweepComplete(FModule.Scanner.OnSweepComplete.Listen([this] { StartTask(CompareSilentPorts()); })) {}
+      FFormerServices(std::exchange(FModule.Scanner.Services, this)) {}
 
 TCalibrator::~TCalibrator() {
     FModule.Scanner.Services = FFormerServices;

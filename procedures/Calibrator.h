@@ -7,6 +7,7 @@
 #include "calibration/Calibr.h"
 #include "calibration/FactoryData.h"
 #include "foundation/Event.h"
+#include "foundation/Waits.h"
 #include "instrument/Device.h"
 #include "procedures/PortExtension.h"
 #include "sweep/SweepServices.h"
@@ -63,11 +64,18 @@ public:
     // Ports that hear nothing yet follow when something is connected to them.
     QCoro::Task<> QJStartupCalibration() override;
 
+    // ---- Between sweeps
+
+    // Adjusts the frequency offset of the channel when that is due.
+    QCoro::Task<> BeforeSweep(TRange* range) override;
+    // Compares the intermediate frequencies at a port that was silent until now and hears something.
+    QCoro::Task<bool> AfterSweep() override;
+
     // ---- Frequencies
 
     // Measures how far a port of the channel is away from what a converter under test makes, and corrects the channel's
     // frequency offset by it. False when that or its adjustment is off, and when it was cancelled.
-    QCoro::Task<bool> FrequencyOffsetAdjust(TRange* range) override;
+    QCoro::Task<bool> FrequencyOffsetAdjust(TRange* range);
     // Tells how far the synthesizers of the ZM4800 family can be moved.
     QCoro::Task<> OscillatorTuningTest();
 
@@ -126,11 +134,12 @@ public:
 private:
     // Of the receivers that hear something while this port drives, at any frequency that reaches them.
     QCoro::Task<bool> CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure = nullptr);
-    bool IsCompared(int port) const noexcept;
-    // Before a thru is measured: its terms hold for both, so that the receiver must be known.
-    QCoro::Task<bool> CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame& procedure);
-    // After each sweep: it may show that a silent port hears something now.
-    QCoro::Task<> CompareSilentPorts();
+    bool IsCompared(int receiver) const noexcept;
+    // The same for a receiver that has heard something in these ranges. True when more is known now than when they were
+    // measured.
+    QCoro::Task<bool> CompareWhatIsHeard(std::vector<const TRange*> ranges, TProcedureFrame* procedure);
+    // A sweep for a standard. Its terms hold for both frequencies, so that they must be compared.
+    QCoro::Task<bool> MeasureCompared(TProcedureFrame& frame, TRange& range, bool quiet);
 
     void CheckOutput() const;
     void CheckSource() const;
@@ -146,8 +155,7 @@ private:
     bool FRetainCalibration = false;
     int FPortSelection = 0;
     int FPowerCalPort = 0;
-    std::vector<int> FSilentPorts;  // that have not been compared, nor tried since
-    TListener FOnSweepComplete;
+    std::optional<TStopwatch> FLastComparison;        // that has found no steady signal
     bool FSensorReceives = true;                      // at the last point
     std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied
 };

@@ -68,13 +68,11 @@ QCoro::Task<bool> TCalibrator::CalibrateFactory(TStdSlot slot) {
     auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {.Raw = true});
     if (!frame) co_return false;
     CheckSignal();
-    const bool compared = co_await CompareAtThru(slot, pair, *frame);
-    if (!compared) co_return false;
     frame->Disable(&TCorrectionSwitches::SystemCorrectionDisabled, true);
     frame->Disable(&TCorrectionSwitches::ReceiverCorrectionDisabled, true);
     TRange& range = frame->TemporaryRange();
     SetFactoryStimulus(range, FModule.Instrument);
-    const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), false);
+    const bool done = co_await MeasureCompared(*frame, range, false);
     CheckSignal();
     co_return done&& FProcedures.Flash.FactoryCalibr.StoreStandardData(slot, pair.Receiver, pair.Source, range);
 }

@@ -20,36 +20,23 @@ public:
           FConnection(Scanner().ConnectionNumber()) {
         FLoan.InternalTrigger = options.InternalTrigger;
         FLoan.Source = options.Source;
-        Scanner().Borrow(FLoan);
+        if (!InSweep()) Scanner().Borrow(FLoan);
     }
 
     ~TRunningProcedure() {
-        GuardedEvent([this] { Scanner().StopSweep(); });
+        if (!InSweep()) GuardedEvent([this] { Scanner().StopSweep(); });
         FTemporary.clear();
-        // They hold what the procedure has measured.
-        for (TRange* const range : FLoan.Ranges) {
-            range->SetApplyCorrections(true);
-            GuardedEvent([range] { range->LoseResult(); });
-        }
         for (const TDisabled& disabled : FDisabled) disabled.Correction.Resume();
         FProcedures.Running = FOuter;
         FProcedures.Ended.Fire();
-        GuardedEvent([this] { Scanner().Return(FLoan); });
-        for (const TDisabled& disabled : FDisabled)
-            if (disabled.OnAfterwards) GuardedEvent([&] { disabled.Correction.Set(false); });
-        GuardedEvent([this] { Scanner().RebuildScanList(); });
-        if (FOuter) return;
-        GuardedEvent([this] {
-            if (WantsSweep()) Scanner().StartSweep();
-        });
-        GuardedEvent([this] { FProcedures.Calibrator.OnChange(); });
+        if (!InSweep()) GiveBack();
     }
 
     TRunningProcedure(const TRunningProcedure&) = delete;
     TRunningProcedure& operator=(const TRunningProcedure&) = delete;
 
     TProcedures& Procedures() const noexcept { return FProcedures; }
-    bool GivesWay() const noexcept { return FOptions.GivesWay; }
+    bool InSweep() const noexcept { return FOptions.InSweep; }
 
     TRange& Own(std::unique_ptr<TRange> range) {
         FTemporary.push_back(std::move(range));
@@ -68,6 +55,7 @@ public:
 
     QCoro::Task<bool> Measure(QString title, bool quiet) {
         if (!Complete()) co_return false;
+        if (InSweep()) co_return co_await Scanner().MeasureAside(*FLoan.Ranges.front());
         Scanner().RebuildScanList();
         const bool done = co_await FModule.Wait.Wait(std::move(title), quiet);
         co_return done&& Complete();
@@ -85,6 +73,23 @@ private:
     };
 
     TScanner& Scanner() const noexcept { return FModule.Scanner; }
+
+    void GiveBack() {
+        // They hold what the procedure has measured.
+        for (TRange* const range : FLoan.Ranges) {
+            range->SetApplyCorrections(true);
+            GuardedEvent([range] { range->LoseResult(); });
+        }
+        GuardedEvent([this] { Scanner().Return(FLoan); });
+        for (const TDisabled& disabled : FDisabled)
+            if (disabled.OnAfterwards) GuardedEvent([&] { disabled.Correction.Set(false); });
+        GuardedEvent([this] { Scanner().RebuildScanList(); });
+        if (FOuter) return;
+        GuardedEvent([this] {
+            if (WantsSweep()) Scanner().StartSweep();
+        });
+        GuardedEvent([this] { FProcedures.Calibrator.OnChange(); });
+    }
 
     // The link is the one of the beginning, and all ranges are still there.
     bool Complete() const noexcept {
@@ -128,8 +133,8 @@ QCoro::Task<std::optional<TProcedureFrame>> TProcedureFrame::BeginFirst(TProcedu
 }
 
 QCoro::Task<> TProcedureFrame::MakeWay(TProcedures& procedures) {
-    while (procedures.Running && procedures.Running->GivesWay()) {
-        procedures.Channels.ScannerModule.Wait.Cancel(true);
+    while (procedures.Running && procedures.Running->InSweep()) {
+        procedures.Channels.ScannerModule.Scanner.StopSweep();
         const TWaitEnd end = co_await procedures.Ended.Wait();
         if (end != TWaitEnd::Event) co_return;
     }

@@ -16,7 +16,7 @@ struct TFrameOptions {
     bool InternalTrigger = false;  // they measure at once, whatever the trigger source
     std::optional<bool> Source{};  // whether the analyzer sends a signal, whatever the output switch says
     bool StartUp = false;          // belongs to the start-up: before it is through nobody else may begin
-    bool GivesWay = false;         // nobody has asked for it: it ends when somebody asks for another one
+    bool InSweep = false;  // a step of a sweep (TSweepServices), which goes on afterwards; it measures one range
 };
 
 // The loan of the engine: what every procedure that measures begins with.
@@ -39,7 +39,7 @@ public:
     // None before the analyzer is ready and while another procedure is under way; when that one is waiting for its
     // sweep, it is cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
     static std::optional<TProcedureFrame> Begin(TProcedures& procedures, const TFrameOptions& options);
-    // The same for what people and clients ask for, once a procedure that gives way has ended.
+    // The same for what people and clients ask for: it breaks off a sweep that has come to a step of its own.
     static QCoro::Task<std::optional<TProcedureFrame>> BeginFirst(TProcedures& procedures, TFrameOptions options);
     static QCoro::Task<> MakeWay(TProcedures& procedures);
     // For a step of this procedure that is a procedure of its own. It ends before this frame does.

@@ -24,11 +24,8 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
                           TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
 
     CheckSignal();
-    const bool compared = co_await CompareAtThru(slot, {r, s}, *frame);
-    if (!compared) co_return false;
-
     frame->UseRange(range);
-    const bool done = co_await frame->Measure(TranslateText(QStringLiteral("Calibration")), procedure != nullptr);
+    const bool done = co_await MeasureCompared(*frame, range, procedure != nullptr);
     CheckSignal();  // it may have been switched off meanwhile, or by an overload
     co_return done && view->Calibr().StoreStandardData(slot, r, s, range);
 }

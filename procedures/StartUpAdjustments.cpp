@@ -118,22 +118,27 @@ QCoro::Task<bool> FindOscillatorCodes(TProcedures& procedures) {
 // Below, disturbances decide which of the two intermediate frequencies is the better one.
 constexpr double LowestComparison = 40;  // MHz
 
+// By their places in TFactoryData::AlternativeIfFactors.
+constexpr int FirstReceiver = 1;
+constexpr std::array Receivers = {FirstReceiver, 2, 3};
+
 struct THeard {
     int Source;
     double Frequency;
 };
 
-// Where a port has heard best what the analyzer sends; none when that was next to nothing.
-std::optional<THeard> BestHeard(const TScanner& scanner, int port) {
+// Where in the last sweep a receiver has heard best what the analyzer sends; none when that was next to nothing. The
+// first receiver belongs to both sources and hears their reflections.
+std::optional<THeard> BestHeard(std::span<const TRange* const> ranges, int receiver) {
     double most = 0.01;
     std::optional<THeard> best;
-    for (const TFObject* const item : scanner.Items()) {
-        const auto& range = static_cast<const TRange&>(*item);
-        if (!range.Active() || range.Settings().FOMState) continue;
+    for (const TRange* const range : ranges) {
+        if (range->Settings().FOMState) continue;
         for (const int source : {0, 1}) {
-            const std::span<const TComplex> readings = range.Points().Corrected.Column(port, source);
+            const int port = receiver == FirstReceiver ? source : receiver;
+            const std::span<const TComplex> readings = range->Points().Corrected.Column(port, source);
             for (size_t i = 0; i < readings.size(); ++i) {
-                const double f = range.Points().Frequency[i];
+                const double f = range->Points().Frequency[i];
                 if (f < LowestComparison || !(std::abs(readings[i]) > most)) continue;
                 most = std::abs(readings[i]);
                 best = {source, f};
@@ -177,7 +182,7 @@ QCoro::Task<bool> TCalibrator::VcoCalibration() {
 
 QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source, double f, TProcedureFrame* procedure) {
     TFrameOptions options = Options;
-    options.GivesWay = FModule.Scanner.Ready();
+    options.InSweep = FModule.Scanner.Ready();
     auto frame = procedure ? procedure->Inner(Options) : TProcedureFrame::Begin(FProcedures, options);
     if (!frame) co_return false;
     std::array<TComplex, 4>& factors = FModule.Factory.AlternativeIfFactors;
@@ -199,7 +204,7 @@ QCoro::Task<bool> TCalibrator::CompareIntermediateFrequencies(int source, double
 }
 
 QCoro::Task<> TCalibrator::QJStartupCalibration() {
-    FSilentPorts.clear();
+    FLastComparison.reset();
     if (FModule.Instrument.Device.DemoMode() || !FModule.Instrument.Device.Facts().TwoIfFilters) co_return;
     FModule.Factory.AlternativeIfFactors = {1, 1, 1, 1};
     const bool known = co_await FProcedures.Flash.ReadIfFactors();
@@ -207,44 +212,46 @@ QCoro::Task<> TCalibrator::QJStartupCalibration() {
     co_await Insist(FProcedures, [](TProcedures& procedures) {
         return procedures.Calibrator.CompareIntermediateFrequencies(0, LowestComparison);
     });
-    for (const int port : {2, 3})
-        if (!IsCompared(port)) FSilentPorts.push_back(port);
 }
 
-bool TCalibrator::IsCompared(int port) const noexcept {
+bool TCalibrator::IsCompared(int receiver) const noexcept {
     const TDevice& device = FModule.Instrument.Device;
     return device.DemoMode() || !device.Facts().TwoIfFilters ||
-           FModule.Factory.AlternativeIfFactors[static_cast<size_t>(port)] != 1.0;
+           FModule.Factory.AlternativeIfFactors[static_cast<size_t>(receiver)] != 1.0;
 }
 
-QCoro::Task<bool> TCalibrator::CompareAtThru(TStdSlot slot, TPortPair pair, TProcedureFrame& procedure) {
-    if (slot != TStdSlot::Thru || IsCompared(pair.Receiver)) co_return true;
-    co_return co_await CompareIntermediateFrequencies(pair.Source, LowestComparison, &procedure);
-}
-
-QCoro::Task<> TCalibrator::CompareSilentPorts() {
-    TScanner& scanner = FModule.Scanner;
-    const bool busy = FProcedures.Running || FModule.Wait.IsWaiting();
-    // Triggers from elsewhere would be lost meanwhile.
-    const auto isFree = [&scanner] {
-        return scanner.TriggerMode() == TTriggerMode::Continuous &&
-               scanner.TriggerInput.TriggerSource() == TTriggerSource::Int;
-    };
-    if (busy || !isFree()) co_return;
-    for (const int port : FSilentPorts) {
-        if (IsCompared(port)) continue;
-        const auto heard = BestHeard(scanner, port);
+QCoro::Task<bool> TCalibrator::CompareWhatIsHeard(std::vector<const TRange*> ranges, TProcedureFrame* procedure) {
+    // A signal that is never steady would hold up all sweeps.
+    constexpr double pause = 10;  // s
+    if (FModule.Scanner.SourceOff() || (!procedure && FLastComparison && FLastComparison->Seconds() < pause))
+        co_return false;
+    for (const int receiver : Receivers) {
+        if (IsCompared(receiver)) continue;
+        const auto heard = BestHeard(ranges, receiver);
         if (!heard) continue;
-        // Once: a signal that is never steady would hold up the sweeps again and again.
-        std::erase(FSilentPorts, port);
-        const TListener onTrigger = scanner.OnChange.Listen([this, isFree] {
-            if (!isFree()) FModule.Wait.Cancel(true);
-        });
-        const bool done = co_await CompareIntermediateFrequencies(heard->Source, heard->Frequency);
-        if (done)
-            scanner.RestartAveraging();
-        else
-            FSilentPorts.push_back(port);
-        co_return;
+        const bool done = co_await CompareIntermediateFrequencies(heard->Source, heard->Frequency, procedure);
+        if (!done) co_return false;
+        if (IsCompared(receiver)) co_return true;
+        FLastComparison.emplace();
     }
+    co_return false;
+}
+
+QCoro::Task<bool> TCalibrator::AfterSweep() {
+    std::vector<const TRange*> ranges;
+    for (const TScanItem& item : FModule.Scanner.ScanItems())
+        if (item.Range) ranges.push_back(item.Range);
+    return CompareWhatIsHeard(std::move(ranges), nullptr);
+}
+
+QCoro::Task<bool> TCalibrator::MeasureCompared(TProcedureFrame& frame, TRange& range, bool quiet) {
+    const QString title = TranslateText(QStringLiteral("Calibration"));
+    const std::vector<const TRange*> ranges(1, &range);
+    bool done = co_await frame.Measure(title, quiet);
+    while (done) {
+        const bool again = co_await CompareWhatIsHeard(ranges, &frame);
+        if (!again) break;
+        done = co_await frame.Measure(title, quiet);
+    }
+    co_return done;
 }

@@ -7,9 +7,14 @@
 #include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
 
-TRange* TScanner::RangeOfItem(int item) const noexcept {
-    return item >= 0 && item < static_cast<int>(FScanItems.size()) ? FScanItems[static_cast<size_t>(item)].Range
-                                                                   : nullptr;
+TScanItem* TScanner::ItemAt(int item) noexcept {
+    if (item == Aside) return &FAside;
+    return item >= 0 && item < static_cast<int>(FScanItems.size()) ? &FScanItems[static_cast<size_t>(item)] : nullptr;
+}
+
+TRange* TScanner::RangeOfItem(int item) noexcept {
+    const TScanItem* const found = ItemAt(item);
+    return found ? found->Range : nullptr;
 }
 
 void TScanner::RebuildScanList() {
@@ -124,5 +129,6 @@ void TScanner::Remove(TFObject* item) noexcept {
     // A channel that is being measured keeps its place in the list until the instrument is through with it.
     for (TScanItem& scanItem : FScanItems)
         if (scanItem.Range == item) scanItem.Range = nullptr;
+    if (FAside.Range == item) FAside.Range = nullptr;
     for (TSweepLoan* const loan : FLoans) std::erase(loan->Ranges, item);
 }

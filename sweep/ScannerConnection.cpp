@@ -104,7 +104,7 @@ void TScanner::OnThreadsConnected() {
 }
 
 void TScanner::OnThreadsDisconnected() {
-    ++FRun;
+    BeginRun();
     FConnected = false;
     FReady = false;
     ResyncLink();

@@ -18,9 +18,13 @@ public:
     virtual QCoro::Task<bool> VcoCalibration() { co_return false; }
     virtual QCoro::Task<> QJStartupCalibration() { co_return; }
 
-    // The adjustment of a channel's frequency offset has become due. It restarts the sweep itself when it took the
-    // engine over; false when there was nothing to do or it was cancelled.
-    virtual QCoro::Task<bool> FrequencyOffsetAdjust(TRange* /*range*/) { co_return false; }
+    // The one place for work between sweeps: what the sweep of the channels waits for before its first point, for each
+    // channel in it, and after its last one, before anybody hears that it has ended. Both measure by TProcedureFrame
+    // with InSweep, or by TScanner::MeasureAside. Neither is called for the sweeps of a procedure.
+    // Not with a trigger from outside, which could come meanwhile, and would be lost.
+    virtual QCoro::Task<> BeforeSweep(TRange* /*range*/) { co_return; }
+    // True when the instrument knows better now: the sweep is measured again, without another trigger.
+    virtual QCoro::Task<bool> AfterSweep() { co_return false; }
 
     // An answer has come for the point StepIndex() of a channel in power-measurement mode: reads the power meter,
     // finishes the point and steps on. True after the last point. A failed reading leaves the step for another try.

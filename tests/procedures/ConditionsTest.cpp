@@ -51,8 +51,10 @@ struct Conditions : testing::TestWithParam<int>, TConnectedModel {
                                                  Analyzer.S(r + 1, 1, points.Frequency[static_cast<size_t>(i)])));
         return worst;
     }
+    // As clients and people sweep.
     double ErrorOfASweep() {
-        EXPECT_TRUE(Sweep());
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        EXPECT_TRUE(WaitUntil([this] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
         return Error();
     }
 

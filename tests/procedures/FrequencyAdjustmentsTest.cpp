@@ -38,7 +38,17 @@ TEST_P(FrequencyAdjustments, FollowAConverterWithAClockOfItsOwn) {
     EXPECT_TRUE(RunTask(Procedures.Calibrator.FrequencyOffsetAdjust(&range)));
     EXPECT_NEAR(range.Settings().FOMAdjValue[1], 0.0123, 10e-6);
     ASSERT_TRUE(Sweep());
-    EXPECT_NEAR(20 * std::log10(std::abs(range.Points().Result.At(1, 0, 5))), -7, 0.3);
+    const auto loss = [&range] { return 20 * std::log10(std::abs(range.Points().Result.At(1, 0, 5))); };
+    EXPECT_NEAR(loss(), -7, 0.3);
+
+    // The clock drifts. The next sweep that somebody asks for measures right at once.
+    Analyzer.Connect(Duts::Mixer(100.0143, 7), 1, 2);
+    range.SetFOMAutoAdjust(true);
+    range.FOMAdjustTime = TickMs() - 30000;
+    Scanner.SetTriggerMode(TTriggerMode::Single);
+    ASSERT_TRUE(WaitUntil([&] { return Scanner.State() == TScannerState::Hold; }));
+    EXPECT_NEAR(range.Settings().FOMAdjValue[1], 0.0143, 10e-6);
+    EXPECT_NEAR(loss(), -7, 0.3);
 }
 
 TEST_P(FrequencyAdjustments, TellHowFarTheOscillatorsGo) {

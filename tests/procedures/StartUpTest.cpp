@@ -120,13 +120,28 @@ struct OpenStart : testing::Test, TConnectedModel {
 
 TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
     ASSERT_TRUE(Sweep());
+    int sweeps = 0;
+    const TListener listener = Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
     for (const int port : {3, 4}) {
         Analyzer.Connect(Duts::BandPass(1000, 300), 1, port);
-        ASSERT_TRUE(Sweep());
-        EXPECT_FALSE(MeasuresRight(port));
-        Scanner.SetTriggerMode(TTriggerMode::Continuous);
-        EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(port); }));
-        Scanner.SetTriggerMode(TTriggerMode::Hold);
+        // Noise says nothing.
+        Scanner.SetDisableRFOut(true);
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
+        Scanner.SetDisableRFOut(false);
+        // A client that sweeps only once reads the right values, too.
+        sweeps = 0;
+        Scanner.TriggerInput.SetTriggerSource(port == 3 ? TTriggerSource::Bus : TTriggerSource::Ext);
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        Scanner.Trigger();
+        if (port == 4) {
+            ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger(); }));
+            Analyzer.Trigger();
+        }
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
+        EXPECT_EQ(sweeps, 1);
+        EXPECT_TRUE(MeasuresRight(port));
+        Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
     }
     // From then on the instrument knows it.
     ASSERT_TRUE(WaitUntil([&] { return RunTask(Procedures.Flash.ReadIfFactors()); }));
@@ -141,25 +156,17 @@ TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
 // A person who has connected something wants to measure it at once.
 TEST_F(OpenStart, TheComparisonGivesWay) {
     Analyzer.Connect(Duts::BandPass(1000, 300), 1, 3);
-    const auto whenItCompares = [&](const std::function<void()>& work) {
-        bool compares = false;
-        const TListener listener = Scanner.OnStateChange.Listen([&] {
-            const bool now = Procedures.Running && Scanner.State() == TScannerState::Meas;
-            if (now && !std::exchange(compares, true)) CallOnMain(work);
-        });
+    const auto compares = [&] {
         Scanner.SetTriggerMode(TTriggerMode::Continuous);
-        return WaitUntil([&] { return compares; });
+        return WaitUntil([&] { return bool(Procedures.Running); });
     };
-    bool calibrated = false;
-    const auto calibrate = [&] { calibrated = RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Open)); };
-    ASSERT_TRUE(whenItCompares(calibrate));
-    EXPECT_TRUE(WaitUntil([&] { return calibrated; }, 5000));
-
-    ASSERT_TRUE(whenItCompares([&] { Scanner.SetTriggerMode(TTriggerMode::Hold); })) << "it tries again";
+    ASSERT_TRUE(compares());
+    Scanner.SetTriggerMode(TTriggerMode::Hold);
     EXPECT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
     EXPECT_TRUE(Sweep());
     EXPECT_FALSE(MeasuresRight(3));
-    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    ASSERT_TRUE(compares()) << "it tries again";
+    EXPECT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Open)));
     EXPECT_TRUE(WaitUntil([&] { return MeasuresRight(3); }));
 }
 
@@ -179,8 +186,10 @@ TEST_F(OpenStart, StandbyWaitsUntilItIsThrough) {
     }
 }
 
-TEST_F(OpenStart, PortsAreComparedBeforeAThruIsMeasured) {
-    Analyzer.Connect(Duts::Thru(), 1, 3);
+TEST_F(OpenStart, PortsAreComparedBeforeAThruCounts) {
+    Model.Range.SetStartFrequency(700);
+    Model.Range.SetStopFrequency(1300);
+    Analyzer.Connect(Duts::BandPass(1000, 400), 1, 3);  // one that lets through only what the channel sweeps
     ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));
     Analyzer.Connect(Duts::Line(500, 3), 1, 3);
     ASSERT_TRUE(Sweep());

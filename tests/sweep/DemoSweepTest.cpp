@@ -30,7 +30,7 @@ std::pair<TComplex, TComplex> Filter(double f) {
             value(a.Transmission, b.Transmission, a.TransmissionPhase, b.TransmissionPhase)};
 }
 
-// A power meter that takes its time, and an adjustment that has nothing to do.
+// A power meter that takes its time.
 struct TServices : TSweepServices {
     QCoro::Task<bool> PowerMeterCalibrationStep(TRange* range, int port) override {
         co_await Delay(std::chrono::milliseconds(1));
@@ -47,12 +47,29 @@ struct TServices : TSweepServices {
     }
     void ClosePowerMeter() override { Open = false; }
     bool PowerMeterReady() override { return Open; }
-    QCoro::Task<bool> FrequencyOffsetAdjust(TRange* range) override {
-        Adjusted.push_back(range);
-        co_return false;
-    }
     bool Open = false;
-    std::vector<TRange*> Adjusted;
+};
+
+// Measures something of its own before each channel, and is not content with the first sweep.
+struct TWorkingServices : TSweepServices {
+    TWorkingServices(TScanner& scanner, std::string& log)
+        : Scanner(scanner), Log(log), Before(std::exchange(scanner.Services, this)) {}
+    ~TWorkingServices() override { Scanner.Services = Before; }
+
+    QCoro::Task<> BeforeSweep(TRange*) override {
+        const bool measured = co_await Scanner.MeasureAside(*Own);
+        Log += measured ? "(own) " : "(broken off) ";
+    }
+    QCoro::Task<bool> AfterSweep() override {
+        Log += std::exchange(Good, !Good) ? "(good) " : "(again) ";
+        co_return Good;
+    }
+
+    TScanner& Scanner;
+    std::string& Log;
+    TSweepServices* const Before;
+    TRange* Own = nullptr;
+    bool Good = false;
 };
 
 class DemoSweep : public testing::Test {
@@ -252,6 +269,10 @@ TEST_F(DemoSweep, OnHoldMeasuresOnlyWhatHasNoResult) {
         ExpectFilter(first);
         ExpectFilter(second);
     }
+    scanner.SetReferenceSource(0);
+    scanner.TriggerInput.SetPointTrigger(0);
+    for (TCorrectionSwitch* const off : {&switches.SystemCorrectionDisabled, &switches.FactoryPowerCorrectionDisabled})
+        off->Set(false);
 }
 
 TEST_F(DemoSweep, ASingleSweepBeginsAnewWhenAChannelChanges) {
@@ -409,26 +430,64 @@ TEST_F(DemoSweep, ReadsThePowerMeterPointByPoint) {
     scanner.Services = before;
 }
 
-TEST_F(DemoSweep, AdjustsTheFrequencyOffsetWhenItIsDue) {
+// Clients and people see one sweep, whatever the services do in it.
+TEST_F(DemoSweep, WorkBetweenSweepsBelongsToThem) {
     TScanner& scanner = Engine->Scanner;
-    TServices services;
-    TSweepServices* const before = std::exchange(scanner.Services, &services);
-    TRange& range = AddChannel();
-    AddChannel();
-    range.SetFOMState(true);
-    range.SetFOMAdjust(true);
-    range.SetFOMAutoAdjust(true);
+    std::string log;
+    TWorkingServices services(scanner, log);
+    TRange& first = AddChannel();
+    TRange& second = AddChannel();
     scanner.RebuildScanList();
-    int sweeps = 0;
-    const TListener onSweepComplete = scanner.OnSweepComplete.Listen([&] {
-        // Half a minute after the first sweep, but not right after the second one.
-        if (sweeps == 0) range.FOMAdjustTime = TickMs() - 31000;
-        if (++sweeps == 3) scanner.SetTriggerMode(TTriggerMode::Hold);
-    });
-    scanner.SetTriggerMode(TTriggerMode::Continuous);
-    EXPECT_TRUE(WaitUntil([&] { return sweeps == 3; }));
-    EXPECT_EQ(services.Adjusted, std::vector<TRange*>{&range});
-    scanner.Services = before;
+    const std::unique_ptr<TRange> own(New<TRange>(&scanner, Engine->Kits));
+    own->SetPoints(11);
+    services.Own = own.get();
+    TListeners listeners;
+    listeners += scanner.OnSweepStart.Listen([&] { log += "start "; });
+    listeners += scanner.OnStateChange.Listen([&] { log += scanner.GetStateName().toStdString() + " "; });
+    listeners += scanner.OnSweepComplete.Listen([&] { log += "end "; });
+    listeners += first.OnSweepDone.Listen([&] { log += "1 "; });
+    listeners += second.OnSweepDone.Listen([&] { log += "2 "; });
+
+    const auto sweep = [&](TTriggerSource source) {
+        scanner.TriggerInput.SetTriggerSource(source);
+        scanner.StopSweep();
+        log.clear();
+        scanner.SetTriggerMode(TTriggerMode::Single);
+        if (source == TTriggerSource::Bus) scanner.Trigger();
+        EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+        return log;
+    };
+    EXPECT_EQ(sweep(TTriggerSource::Int), "start MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
+    EXPECT_EQ(sweep(TTriggerSource::Bus), "start WAIT MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (again) 1 2 (good) HOLD end ")
+        << "before it the trigger could come meanwhile";
+    scanner.TriggerInput.SetPointTrigger(1);
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (again) HOLD end ") << "the device has moved on";
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (good) HOLD end ");
+    scanner.TriggerInput.SetPointTrigger(0);
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
+    RunTask(Engine->Module.Wait.Wait({}, true));
+    log.clear();
+
+    // A change begins the sweep anew, and a stop ends it.
+    own->SetIFBW(100);
+    for (const bool stop : {false, true}) {
+        own->CurrentPoint = 0;
+        scanner.SetTriggerMode(TTriggerMode::Single);
+        ASSERT_TRUE(WaitUntil([&] { return own->CurrentPoint > 2; }));
+        if (stop) {
+            scanner.SetTriggerMode(TTriggerMode::Hold);
+        } else {
+            const TSweepRestart restart(scanner);
+            own->SetIFBW(30000);
+        }
+        EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+        EXPECT_EQ(
+            std::exchange(log, {}),
+            stop ? "start MEAS HOLD " : "start MEAS start (broken off) (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
+        own->SetIFBW(100);
+    }
+    EXPECT_TRUE(WaitUntil([&] { return log == "(broken off) "; }));
 }
 
 TEST_F(DemoSweep, NeverTakesOldAnswersForNewOnes) {

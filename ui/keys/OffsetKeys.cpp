@@ -4,12 +4,10 @@
 #include "controls/VxlSpeedButton.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
-#include "foundation/Waits.h"
 #include "instrument/Instrument.h"
 #include "instrument/PointPlanner.h"
 #include "model/Range.h"
-#include "sweep/ScannerModule.h"
-#include "sweep/SweepServices.h"
+#include "procedures/Procedures.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 
@@ -21,10 +19,6 @@ constexpr int OffsetPorts = 2;
 
 QString PortKey(const QString& key, int port) {
     return key + QString::number(port + 1);
-}
-
-QCoro::Task<> AdjustNow(TScanner& scanner, TRange* range) {
-    co_await scanner.Services->FrequencyOffsetAdjust(range);
 }
 
 void AddPortKeys(TMainModule& main, int port) {
@@ -59,8 +53,8 @@ void AddAdjustmentKeys(TMainModule& main) {
     keys.HandleClick(u"btFOMAutoAdjustClick"_s,
                      [=](auto*) { range().SetFOMAutoAdjust(!range().Settings().FOMAutoAdjust); });
     keys.HandleClick(u"btFOMAdjPeriodClick"_s, [=](TVxlSpeedButton* key) { range().SetFOMAdjustPeriod(key->Tag()); });
-    keys.HandleClick(u"btFOMAdjImmediateClick"_s,
-                     [=, &main](auto*) { StartTask(AdjustNow(main.ScannerModule.Scanner, &range())); });
+    HandleMeasurement(main, u"btFOMAdjImmediateClick"_s,
+                      [=, &main](auto*) { return main.Program.Procedures.Calibrator.FrequencyOffsetAdjust(&range()); });
 }
 
 // Whether the port would have to leave the range of the analyzer. It is measured at the end of that then.
