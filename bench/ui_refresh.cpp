@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
-#include <limits>
 
 #include "controls/LangModule.h"
 #include "foundation/Settings.h"
@@ -40,7 +40,7 @@ struct TRun {
 
 TRun* Run;  // a process runs one, once
 
-using TAddSection = void (TKeyRefresh::*)(int step, std::function<void()> update);
+using TAddSection = void (TKeyRefresh::*)(std::function<void()> update);
 
 // The refresh alone; "wait" is the time from the setting to the keys, with the pause that gathers bursts.
 template <class F>
@@ -48,8 +48,9 @@ void Refresh(benchmark::State& state, TAddSection add, F change) {
     static QElapsedTimer clock;
     static bool done;
     static double seconds;
-    (Run->Main.KeyRefresh.*add)(std::numeric_limits<int>::min(), [] { clock.start(); });
-    (Run->Main.KeyRefresh.*add)(std::numeric_limits<int>::max(), [] {
+    const auto* const dispatcher = QAbstractEventDispatcher::instance();
+    QObject::connect(dispatcher, &QAbstractEventDispatcher::awake, dispatcher, [] { clock.start(); });
+    (Run->Main.KeyRefresh.*add)([] {
         seconds = static_cast<double>(clock.nsecsElapsed()) * 1e-9;
         done = true;
     });

@@ -148,7 +148,7 @@ TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
     };
     for (const TCase& test : cases) {
         double value = test.Value;
-        program.Keys.EditKey(test.Key).OnIncrement(value, test.Rate);
+        program.EditKey(test.Key).OnIncrement(value, test.Rate);
         EXPECT_NEAR(value, test.Result, 1e-12 * test.Result) << test.Key.toStdString() << ' ' << test.Value;
     }
     for (const auto& [key, divisions] : {std::pair(Qt::Key_Up, 12), {Qt::Key_Down, 10}, {Qt::Key_Down, 8}}) {
@@ -159,7 +159,7 @@ TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
     }
     program.Channels.ActiveRange().SetSweepMode(TSweepMode::POW);
     double power = 3;
-    program.Keys.EditKey(u"btStart"_s).OnIncrement(power, -10);
+    program.EditKey(u"btStart"_s).OnIncrement(power, -10);
     EXPECT_EQ(power, -7);
 }
 
@@ -168,7 +168,7 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
     TMenus program;
     program.Refresh();
     int refreshes = 0;
-    program.Main.KeyRefresh.AddRangeSection(100, [&] { ++refreshes; });
+    program.Main.KeyRefresh.AddRangeSection([&] { ++refreshes; });
     TRange& range = program.Channels.ActiveRange();
     for (int i = 1; i <= 10; ++i) range.SetPoints(100 * i);
     range.SetSweepMode(TSweepMode::SEGM);
@@ -408,7 +408,7 @@ TEST(KeyMenus, ASegmentTableIsSavedFromItsOwnChannel) {
 
 TEST(KeyMenus, AMeasuredReferenceIsNearTheRealOne) {
     TMenus program;
-    const TVxlEditButton& key = program.Window.Keys.EditKey(u"btReferenceValue"_s);
+    const TVxlEditButton& key = program.EditKey(u"btReferenceValue"_s);
     key.OnSetValue(10000100);
     key.OnSetValue(10);  // meant in MHz
     EXPECT_EQ(key.OnGetValue(), 10000100);

@@ -18,12 +18,13 @@ struct TMenus : TRunningProgram {
         : TRunningProgram(modelIndex, serviceMenu) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&Window));
         QTest::keyClick(&Window, Qt::Key_Escape);  // ends what was typed last in another test
-        Main.KeyRefresh.AddScannerSection(LastStep, [this] { ++Refreshed; });
-        Main.KeyRefresh.AddRangeSection(LastStep, [this] { ++Refreshed; });
-        Main.KeyRefresh.AddViewSection(LastStep, [this] { ++Refreshed; });
+        Main.KeyRefresh.AddScannerSection([this] { ++Refreshed; });
+        Main.KeyRefresh.AddRangeSection([this] { ++Refreshed; });
+        Main.KeyRefresh.AddViewSection([this] { ++Refreshed; });
     }
 
     TVxlSpeedButton& Key(const QString& name) { return Keys.Key(name); }
+    TVxlEditButton& EditKey(const QString& name) { return dynamic_cast<TVxlEditButton&>(Key(name)); }
     void Press(const QString& name) {
         // A radio key without a name of its own: its bar and its caption.
         if (const qsizetype dot = name.indexOf(u'/'); dot > 0) {
@@ -106,6 +107,5 @@ struct TMenus : TRunningProgram {
     }
 
 private:
-    static constexpr int LastStep = 1000;
     int Refreshed = 0;
 };

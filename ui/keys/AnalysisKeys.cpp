@@ -14,10 +14,10 @@ void AddAnalysisKeys(TMainModule& main) {
     HandleChoice(keys, u"btConversionClick"_s,
                  [=](int tag) { trace().SetConversionType(static_cast<TConversionType>(tag)); });
     main.KeyRefresh.AddViewSection(
-        17, [=, &keys] { TKeyWriter(keys).Choice(trace().Settings().ConversionType, {u"bbConvFunction"_s}); });
+        [=, &keys] { TKeyWriter(keys).Choice(trace().Settings().ConversionType, {u"bbConvFunction"_s}); });
 
     // With a frequency offset there is no phase to work with. Analyzers with four ports do without these menus.
-    main.KeyRefresh.AddRangeSection(15, [&] {
+    main.KeyRefresh.AddRangeSection([&] {
         const TKeyWriter show(keys);
         const bool possible =
             !main.Channels.ActiveRange().Settings().FOMState && main.Instrument.Device.Facts().Ports != 4;

@@ -118,7 +118,7 @@ void AddCableKeys(TMainModule& main) {
         [](double& hz, int rate) { StepFrequency(hz, rate); });
     AddCableList(main);
 
-    main.KeyRefresh.AddViewSection(8, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         const TKeyWriter show(keys);
         const TChannelSettings& settings = view().Settings();
         for (const QString& key : {u"btCableCorrection"_s, u"btCableCorrectionState"_s})

@@ -65,7 +65,7 @@ void AddCalibrationKeys(TMainModule& main) {
                      [](TVxlSpeedButton* key) { key->Link()->TopButton().SetLink(key->Bar()); });
     HandleChoice(keys, u"btSelectPortsClick"_s, [&calibrator](int path) { calibrator.SetPortSelection(path); });
 
-    main.KeyRefresh.AddViewSection(20, [=, &calibrator, &keys] {
+    main.KeyRefresh.AddViewSection([=, &calibrator, &keys] {
         const TKeyWriter show(keys);
         const auto [r, s] = calibrator.SelectedPortPath();
         const auto isDone = [calibr = &calibr(), r = r, s = s](TStdSlot slot) {

@@ -12,7 +12,7 @@ void AddChannelKeys(TMainModule& main) {
     HandleChoice(keys, u"btActiveChannelClick"_s, [&channels](int tag) { channels.SetActiveChannel(tag); });
     HandleChoice(keys, u"btChannelLayoutClick"_s, [&channels](int tag) { channels.SetChannelLayout(tag); });
 
-    main.KeyRefresh.AddViewSection(4, [&keys, &channels] {
+    main.KeyRefresh.AddViewSection([&keys, &channels] {
         const TKeyWriter show(keys);
         show.Mark(u"btMaximizeChannel"_s, channels.ViewMaximized());
         show.Choice(channels.ActiveViewIndex(), {u"bbActiveChannel"_s});

@@ -112,13 +112,13 @@ void AddDisplayKeys(TMainModule& main) {
                      [&](auto*) { scanner.SetSweepTimeMethod(scanner.SweepTimeMethod() == 1 ? 0 : 1); });
     keys.HandleClick(u"btTimeRestartClick"_s, [&](auto*) { scanner.MarkSweepTimeReset(); });
 
-    main.KeyRefresh.AddScannerSection(9, [&] {
+    main.KeyRefresh.AddScannerSection([&] {
         const TKeyWriter show(keys);
         show.OnOff(u"btCycleTime"_s, scanner.DisplaySweepTime());
         show.Text(u"btTimeMethod"_s, TranslateText(scanner.SweepTimeMethod() == 0 ? u"Average"_s : u"Max Hold"_s));
     });
     main.KeyRefresh.AddViewSection(
-        16, [=, &keys] { TKeyWriter(keys).Mark(u"btMeasCaption"_s, view().Settings().ShowCaption); });
+        [=, &keys] { TKeyWriter(keys).Mark(u"btMeasCaption"_s, view().Settings().ShowCaption); });
     main.KeyRefresh.Follow(
         [&] {
             const TKeyWriter show(keys);

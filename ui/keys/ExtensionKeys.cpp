@@ -54,7 +54,7 @@ void AddExtensionLossKeys(TMainModule& main) {
             keys, value.Key, [=, &value] { return (range().*value.Get)() * value.Unit; },
             [=, &value](double x) { (range().*value.Set)(x / value.Unit); });
 
-    main.KeyRefresh.AddRangeSection(20, [=, &keys] {
+    main.KeyRefresh.AddRangeSection([=, &keys] {
         const TKeyWriter show(keys);
         for (const TValue& value : values) {
             const double x = (range().*value.Get)() * value.Unit;
@@ -129,7 +129,7 @@ void AddExtensionKeys(TMainModule& main) {
     AddExtensionLossKeys(main);
     AddAutoExtensionKeys(main);
 
-    main.KeyRefresh.AddRangeSection(19, [=, &keys] {
+    main.KeyRefresh.AddRangeSection([=, &keys] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
         show.OnOff(u"btExtensionsEnable"_s, settings.PortExtensionsEnabled);

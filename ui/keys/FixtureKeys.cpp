@@ -89,5 +89,5 @@ void AddFixtureKeys(TMainModule& main) {
             (edited.*network.SetFile)(key->Tag(), name);
         });
     }
-    main.KeyRefresh.AddRangeSection(19, [&main] { ShowFixtures(main); });
+    main.KeyRefresh.AddRangeSection([&main] { ShowFixtures(main); });
 }

@@ -1,7 +1,5 @@
 #include "ui/keys/KeyRefresh.h"
 
-#include <algorithm>
-
 #include "foundation/Errors.h"
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
@@ -40,14 +38,8 @@ void TKeyRefresh::Prepare(QTimer& timer, const TSections& sections) {
     timer.setInterval(50ms);
     QObject::connect(&timer, &QTimer::timeout, &timer, [&sections] {
         // One menu that fails must not leave the others behind.
-        for (const TSection& section : sections) GuardedEvent(section.Update);
+        for (const auto& update : sections) GuardedEvent(update);
     });
-}
-
-void TKeyRefresh::Add(TSections& sections, int step, std::function<void()> update) {
-    const auto place =
-        std::ranges::upper_bound(sections, step, {}, [](const TSection& section) { return section.Step; });
-    sections.insert(place, {step, std::move(update)});
 }
 
 void TKeyRefresh::Request(QTimer& timer) {

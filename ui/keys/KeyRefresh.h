@@ -19,10 +19,10 @@ public:
     void RequestRangeRefresh() { Request(DelayRangeChange); }      // stimulus of the active channel
     void RequestViewRefresh() { Request(DelayViewChange); }        // its traces, markers, tests, and its window
 
-    // The parts of a refresh run in the order of their steps.
-    void AddScannerSection(int step, std::function<void()> update) { Add(FScannerSections, step, std::move(update)); }
-    void AddRangeSection(int step, std::function<void()> update) { Add(FRangeSections, step, std::move(update)); }
-    void AddViewSection(int step, std::function<void()> update) { Add(FViewSections, step, std::move(update)); }
+    // The parts of a refresh run in the order in which they were added.
+    void AddScannerSection(std::function<void()> update) { FScannerSections.push_back(std::move(update)); }
+    void AddRangeSection(std::function<void()> update) { FRangeSections.push_back(std::move(update)); }
+    void AddViewSection(std::function<void()> update) { FViewSections.push_back(std::move(update)); }
 
     // For what changes seldom: `update` runs at once whenever one of these events fires.
     template <class... E>
@@ -34,13 +34,8 @@ public:
     void UpdateAllKeys();
 
 private:
-    struct TSection {
-        int Step;
-        std::function<void()> Update;
-    };
-    using TSections = std::vector<TSection>;
+    using TSections = std::vector<std::function<void()>>;
 
-    static void Add(TSections& sections, int step, std::function<void()> update);
     void Request(QTimer& timer);
     void Prepare(QTimer& timer, const TSections& sections);
     void Listen();
@@ -49,7 +44,7 @@ private:
     TSections FScannerSections;
     TSections FRangeSections;
     TSections FViewSections;
-    std::vector<std::function<void()>> FFollowers;
+    TSections FFollowers;
     QTimer DelayScannerChange;
     QTimer DelayRangeChange;
     QTimer DelayViewChange;

@@ -55,7 +55,7 @@ void AddTraceSwitch(TMainModule& main, const QString& key, bool TTraceSettings::
     const auto trace = [&main]() -> TMeasurement& { return main.Channels.ActiveTrace(); };
     main.MainFrm.Keys.HandleClick(key + QStringLiteral("Click"),
                                   [=](auto*) { std::invoke(set, trace(), !std::invoke(on, trace().Settings())); });
-    main.KeyRefresh.AddViewSection(8, [=, &keys = main.MainFrm.Keys] {
+    main.KeyRefresh.AddViewSection([=, &keys = main.MainFrm.Keys] {
         const TKeyWriter show(keys);
         show.OnOff(key, trace().Settings().*on);
         if (!opener.isEmpty()) show.OnOff(opener, trace().Settings().*on);

@@ -129,5 +129,5 @@ void AddKeyUnits(TMainModule& main) {
     FitKeysToModel(main);
     FitServiceMenu(main);
     NameLanguageKeys(main);
-    BuildMainMenu(main);
+    BuildMainMenu(main);  // last: it shows what the refreshes above write on the keys
 }

@@ -3,7 +3,6 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QSet>
-#include <limits>
 
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -57,14 +56,13 @@ void UpdateOpenMenu(const QMenu& menu, const TVxlButtonBar& bar) {
 }  // namespace
 
 void BuildMainMenu(TMainModule& main) {
-    constexpr int LastStep = std::numeric_limits<int>::max();  // after the keys
     for (TVxlSpeedButton* opener : main.MainFrm.Keys.Bar(u"bbMain"_s).Keys()) {
         QMenu* const menu = main.MainFrm.menuBar()->addMenu(MenuText(opener->Caption()));
         QObject::connect(menu, &QMenu::aboutToShow, opener,
                          Guarded([menu, opener] { FillMenu(*menu, *opener->Link()); }));
         const auto update = [menu, opener] { UpdateOpenMenu(*menu, *opener->Link()); };
-        main.KeyRefresh.AddScannerSection(LastStep, update);
-        main.KeyRefresh.AddRangeSection(LastStep, update);
-        main.KeyRefresh.AddViewSection(LastStep, update);
+        main.KeyRefresh.AddScannerSection(update);
+        main.KeyRefresh.AddRangeSection(update);
+        main.KeyRefresh.AddViewSection(update);
     }
 }

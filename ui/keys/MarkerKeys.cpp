@@ -247,7 +247,7 @@ void AddMarkerKeys(TMainModule& main) {
     AddSearchKeys(main);
     AddMathKeys(main);
     AddPropertyKeys(main);
-    main.KeyRefresh.AddViewSection(15, [&main] {
+    main.KeyRefresh.AddViewSection([&main] {
         ShowMarkerMath(main);
         ShowMarkers(main);
         ShowMarkerProperties(main);

@@ -110,5 +110,5 @@ void AddOffsetKeys(TMainModule& main) {
     });
     for (int port = 0; port < OffsetPorts; ++port) AddPortKeys(main, port);
     AddAdjustmentKeys(main);
-    main.KeyRefresh.AddRangeSection(18, [&main] { ShowOffset(main); });
+    main.KeyRefresh.AddRangeSection([&main] { ShowOffset(main); });
 }

@@ -65,14 +65,14 @@ void AddResponseKeys(TMainModule& main) {
         },
         synthesizer.OnSettingsApplied);
 
-    main.KeyRefresh.AddRangeSection(20, [=, &keys] {
+    main.KeyRefresh.AddRangeSection([=, &keys] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
         keys.Key(u"btS21"_s).SetCaption(settings.FOMState ? u"SC21"_s : u"S21"_s);
         show.Mark(u"btAverEnabled"_s, settings.AverageEnabled);
         show.Text(u"btAverFactor"_s, QString::number(settings.AverageFactor));
     });
-    main.KeyRefresh.AddViewSection(3, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         const TKeyWriter show(keys);
         const TTraceSettings& settings = trace().Settings();
         if (keys.Key(u"btMeasMode"_s).Link() == &keys.Bar(u"bbMeasMode"_s))

@@ -41,7 +41,7 @@ void AddScaleKeys(TMainModule& main) {
     });
     keys.HandleClick(u"btAutoRefClick"_s, [=](auto*) { trace().AutoReference(); });
 
-    main.KeyRefresh.AddViewSection(6, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         const TKeyWriter show(keys);
         const bool round = trace().IsSmithOrPolarFormat();
         const QString unit = u' ' + trace().GetResponseUnit();

@@ -41,7 +41,7 @@ void AddSegmentKeys(TMainModule& main) {
             throw TFileError(TranslateText(u"There is no segment table in the file"_s) + u'\n' + name);
     });
 
-    main.KeyRefresh.AddRangeSection(3, [=, &main, &keys] {
+    main.KeyRefresh.AddRangeSection([=, &main, &keys] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
         if (table->isVisible()) table->Refresh();

@@ -119,8 +119,8 @@ void AddStimulusKeys(TMainModule& main) {
     TScanner& scanner = main.ScannerModule.Scanner;
     keys.HandleClick(u"btRFOutClick"_s, [&scanner](auto*) { scanner.SetDisableRFOut(!scanner.DisableRFOut()); });
 
-    main.KeyRefresh.AddScannerSection(8, [&] { TKeyWriter(keys).OnOff(u"btRFOut"_s, !scanner.DisableRFOut()); });
-    main.KeyRefresh.AddRangeSection(4, [&keys, range] {
+    main.KeyRefresh.AddScannerSection([&] { TKeyWriter(keys).OnOff(u"btRFOut"_s, !scanner.DisableRFOut()); });
+    main.KeyRefresh.AddRangeSection([&keys, range] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
         const bool powerSweep = IsPowerSweep(range());

@@ -172,7 +172,7 @@ void AddSystemKeys(TMainModule& main) {
 
     const TKeyTables& keys = main.MainFrm.Keys;
     const TScanner& scanner = main.ScannerModule.Scanner;
-    main.KeyRefresh.AddScannerSection(5, [&] {
+    main.KeyRefresh.AddScannerSection([&] {
         const TKeyWriter show(keys);
         show.Text(u"btRefSource"_s, TranslateText(scanner.ReferenceSource() == 1 ? u"External"_s : u"Internal"_s));
         show.OnOff(u"btOverloadDetectEnable"_s, scanner.OverloadDetect());

@@ -55,7 +55,7 @@ void AddTestTable(TMainModule& main, const TTestMenu<TLine>& menu) {
             throw TFileError(TranslateText(u"There is no such table in the file"_s) + u'\n' + name);
     });
 
-    main.KeyRefresh.AddViewSection(8, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         if (table->isVisible()) table->Refresh();
         TKeyWriter(keys).Enable(menu.Keys + u"Delete"_s, line().SegmentCount() > 0);
     });
@@ -75,7 +75,7 @@ void AddAxisValues(TMainModule& main) {
                 [=](double x) { store(trace().StimulusFromSI(x)); });
         else
             HandleValue(keys, key, value, store);
-        main.KeyRefresh.AddViewSection(8, [=, &main] {
+        main.KeyRefresh.AddViewSection([=, &main] {
             const QString text = stimulus ? trace().StimulusToText(main.ViewProperties.ArgumentDigits(), value())
                                           : trace().ResponseToText(main.ViewProperties.ValueDigits(), value());
             TKeyWriter(main.MainFrm.Keys).Text(key, text.trimmed());
@@ -127,7 +127,7 @@ void AddTestKeys(TMainModule& main) {
                  [=](int tag) { peak().SetPeakLimType(static_cast<TPeakLimType>(tag)); });
     keys.HandleClick(u"btPeakLimitPolarityClick"_s,
                      [=](auto*) { peak().SetPeakLimPolarity(peak().PeakLimPolarity() == 0 ? 1 : 0); });
-    main.KeyRefresh.AddViewSection(8, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         const TKeyWriter show(keys);
         show.Choice(peak().PeakLimType(), {u"bbPeakLimitType"_s});
         show.Text(u"btPeakLimitPolarity"_s,

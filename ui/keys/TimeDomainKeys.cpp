@@ -98,5 +98,5 @@ void AddTimeDomainKeys(TMainModule& main) {
         [=](double x) { trace().SetImpulseWidth(x); }, [](double& x, int rate) { x = StepValue(x, rate, 1e-11); });
     keys.HandleClick(u"btFreqLowPassClick"_s, [=](auto*) { trace().SetLowPassFrequency(); });
 
-    main.KeyRefresh.AddViewSection(13, [&main] { ShowTimeDomain(main); });
+    main.KeyRefresh.AddViewSection([&main] { ShowTimeDomain(main); });
 }

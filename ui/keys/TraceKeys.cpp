@@ -55,7 +55,7 @@ void AddTraceKeys(TMainModule& main) {
     keys.HandleClick(u"btRemoveDataClick"_s, [=](auto*) { trace().Memories().DeleteActive(); });
     keys.HandleClick(u"btRemoveAllDataClick"_s, [=](auto*) { trace().Memories().DeleteAll(); });
 
-    main.KeyRefresh.AddViewSection(4, [=, &keys] {
+    main.KeyRefresh.AddViewSection([=, &keys] {
         const TKeyWriter show(keys);
         show.Choice(view().Settings().TraceLayout, {u"bbAllocateTrace"_s});
         show.Mark(u"btMaximizeTrace"_s, view().Settings().SubViewMaximized);

@@ -83,7 +83,7 @@ void AddTriggerKeys(TMainModule& main) {
         [&encoder](double x) { StartTask(encoder.SetEncoderStep(Pulses(x))); });
     keys.HandleStep(u"btEncoderIncrement"_s, [](double& x, int rate) { x = StepValue(x, rate, 1); });
 
-    main.KeyRefresh.AddScannerSection(2, [&keys, &scanner] {
+    main.KeyRefresh.AddScannerSection([&keys, &scanner] {
         const TKeyWriter show(keys);
         const auto edge = [](int polarity) {
             return TranslateText(polarity == 1 ? u"Positive Edge"_s : u"Negative Edge"_s);

@@ -87,8 +87,8 @@ void AddVoltmeterKeys(TMainModule& main) {
         [&](double x) { properties.SetVVMFontSize(ToInt(x)); });
 
     TVVMEdit* const table = AddReadings(main);
-    main.KeyRefresh.AddRangeSection(10, [&main] { ShowSettings(main); });
+    main.KeyRefresh.AddRangeSection([&main] { ShowSettings(main); });
     // The type of the sweep counts, too.
-    main.KeyRefresh.AddRangeSection(10, [=, &main] { ShowReadings(main, table); });
-    main.KeyRefresh.AddViewSection(8, [=, &main] { ShowReadings(main, table); });
+    main.KeyRefresh.AddRangeSection([=, &main] { ShowReadings(main, table); });
+    main.KeyRefresh.AddViewSection([=, &main] { ShowReadings(main, table); });
 }
