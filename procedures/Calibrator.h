@@ -146,7 +146,11 @@ private:
     // A sweep of a range that measures the source. Empty when it was cancelled.
     QCoro::Task<TSourceLevels> MeasureLevels(TProcedureFrame& frame, TRange& range, QString title);
     QCoro::Task<bool> MeasurePowerTable();
+    QCoro::Task<TSourceLevels> MeasureReference(TProcedureFrame& frame, TRange& range);
     QCoro::Task<std::vector<TQJv1PowerCalPoint>> MeasureQJPowerTable();
+    QCoro::Task<bool> FitQJCodes(TProcedureFrame& frame, TRange& range, std::vector<TQJv1PowerCalPoint>& table);
+    QCoro::Task<bool> ImproveQJCodes(TProcedureFrame& frame, TRange& range, std::vector<TQJv1PowerCalPoint>& table);
+    QCoro::Task<bool> MeasureQJSteps(TProcedureFrame& frame, TRange& range, std::vector<TQJv1PowerCalPoint>& table);
     QCoro::Task<bool> InstallPowerTable(std::vector<TPowerCalPoint> table, std::vector<TQJv1PowerCalPoint> qjTable);
 
     TProcedures& FProcedures;

@@ -142,6 +142,16 @@ QCoro::Task<bool> TCalibrator::InstallPowerTable(std::vector<TPowerCalPoint> tab
     co_return written;
 }
 
+// What the source sends with its present codes, by the sensor as well. Later sweeps do without it.
+QCoro::Task<TSourceLevels> TCalibrator::MeasureReference(TProcedureFrame& frame, TRange& range) {
+    range.SetPowerMeasurement(true);
+    const TSourceLevels reference = co_await MeasureLevels(frame, range, PowerTitle());
+    if (reference.empty()) co_return reference;
+    RequireSensor(std::ranges::min(reference, {}, &TSourceLevel::Power).Power > LeastPower, range);
+    range.SetPowerMeasurement(false);
+    co_return reference;
+}
+
 // ---- ZM4800
 
 QCoro::Task<bool> TCalibrator::MeasurePowerTable() {
@@ -157,11 +167,8 @@ QCoro::Task<bool> TCalibrator::MeasurePowerTable() {
     TSourceCodes source(FModule);
     const TLevelCodes& codes = LevelCodeTable(FModule.Instrument.Device.ModelIndex());
     source.Set(codes[codes.size() / 2], AttenuatorCodeTable[0]);
-    range.SetPowerMeasurement(true);
-    const TSourceLevels reference = co_await MeasureLevels(*frame, range, PowerTitle());
+    const TSourceLevels reference = co_await MeasureReference(*frame, range);
     if (reference.empty()) co_return false;
-    RequireSensor(std::ranges::min(reference, {}, &TSourceLevel::Power).Power > LeastPower, range);
-    range.SetPowerMeasurement(false);
     std::vector<TPowerCalPoint> table;
     for (const auto& [f, power, receiver] : reference)
         table.push_back({static_cast<float>(f), static_cast<float>(power), static_cast<float>(receiver)});
@@ -213,11 +220,8 @@ QCoro::Task<std::vector<TQJv1PowerCalPoint>> TCalibrator::MeasureQJPowerTable() 
     const TQJSource source(FModule);
     std::vector<TQJv1PowerCalPoint>& table = source.Table();
     source.SetCodes(QJReferenceAttenuator, QJMiddleCode);
-    range.SetPowerMeasurement(true);
-    const TSourceLevels reference = co_await MeasureLevels(*frame, range, PowerTitle());
+    const TSourceLevels reference = co_await MeasureReference(*frame, range);
     if (reference.empty()) co_return nothing;
-    RequireSensor(std::ranges::min(reference, {}, &TSourceLevel::Power).Power > LeastPower, range);
-    range.SetPowerMeasurement(false);
     for (const auto& [f, power, receiver] : reference)
         table.push_back({.Frequency = f,
                          .Power = static_cast<float>(power),
@@ -225,26 +229,38 @@ QCoro::Task<std::vector<TQJv1PowerCalPoint>> TCalibrator::MeasureQJPowerTable() 
                          .Code = QJMiddleCode,
                          .UpperCode = QJHighestCode,
                          .LowerCode = 0});
+    const bool fitted = co_await FitQJCodes(*frame, range, table);
+    if (!fitted) co_return nothing;
+    const bool improved = co_await ImproveQJCodes(*frame, range, table);
+    if (!improved) co_return nothing;
+    source.SetCodes(QJWeakAttenuator, QJMiddleCode);
+    const bool attenuated = co_await MeasureQJSteps(*frame, range, table);
+    if (!attenuated) co_return nothing;
+    co_return table;
+}
 
-    // Three codes tell which one comes near the target.
-    const QString levelTitle = TranslateText(QStringLiteral("Ref.Level Test"));
+// The middle code and those at both ends tell which one comes near the target. Its own level is measured then.
+QCoro::Task<bool> TCalibrator::FitQJCodes(TProcedureFrame& frame, TRange& range,
+                                          std::vector<TQJv1PowerCalPoint>& table) {
+    const QString title = TranslateText(QStringLiteral("Ref.Level Test"));
     std::array<TSourceLevels, 2> ends;
     for (const TSide& side : {Upper, Lower}) {
         range.PowerCalStage = side.Stage;
-        const TSourceLevels levels = co_await MeasureLevels(*frame, range, levelTitle);
-        if (levels.empty()) co_return nothing;
+        const TSourceLevels levels = co_await MeasureLevels(frame, range, title);
+        if (levels.empty()) co_return false;
         ends[side.Stage == Upper.Stage] = levels;
     }
     for (size_t i = 0; i < table.size(); ++i) {
-        const auto ratio = [&](double level) { return PowerFactor(level - reference[i].Receiver); };
+        const auto ratio = [&](double level) { return PowerFactor(level - table[i].ReceiverLevel); };
         const double code =
             SolveCode({0, QJMiddleCode, QJHighestCode}, {ratio(ends[0][i].Receiver), 1, ratio(ends[1][i].Receiver)},
-                      PowerFactor(QJTarget - reference[i].Power));
+                      PowerFactor(QJTarget - table[i].Power));
         table[i].UpperCode = static_cast<uint8_t>(Limit(RoundToInt(code), 0, QJHighestCode));
     }
+
     range.PowerCalStage = Upper.Stage;
-    const TSourceLevels fitted = co_await MeasureLevels(*frame, range, levelTitle);
-    if (fitted.empty()) co_return nothing;
+    const TSourceLevels fitted = co_await MeasureLevels(frame, range, title);
+    if (fitted.empty()) co_return false;
     for (size_t i = 0; i < table.size(); ++i) {
         TQJv1PowerCalPoint& record = table[i];
         record.Power += static_cast<float>(fitted[i].Receiver) - record.ReceiverLevel;
@@ -253,28 +269,36 @@ QCoro::Task<std::vector<TQJv1PowerCalPoint>> TCalibrator::MeasureQJPowerTable() 
         record.UpperCode = NextCode(record.Code, Upper);
         record.LowerCode = NextCode(record.Code, Lower);
     }
+    co_return true;
+}
 
-    // The fit may be a few codes off.
+// The fit may be a few codes off: goes on to the next code, up and down, as long as that comes nearer to the target.
+QCoro::Task<bool> TCalibrator::ImproveQJCodes(TProcedureFrame& frame, TRange& range,
+                                              std::vector<TQJv1PowerCalPoint>& table) {
     for (const TSide& side : {Upper, Lower}) {
         range.PowerCalStage = side.Stage;
         for (bool changed = true; changed;) {
             const QString title = TranslateText(QStringLiteral("Optimization")) + u' ' +
                                   FormatPlain(MeanPower(table), 2) + TranslateText(QStringLiteral("dBm"));
-            const TSourceLevels levels = co_await MeasureLevels(*frame, range, title);
-            if (levels.empty()) co_return nothing;
+            const TSourceLevels levels = co_await MeasureLevels(frame, range, title);
+            if (levels.empty()) co_return false;
             changed = false;
             for (size_t i = 0; i < table.size(); ++i)
                 changed |= TakeSide(table[i], side, static_cast<float>(levels[i].Receiver));
         }
     }
+    co_return true;
+}
 
-    source.SetCodes(QJWeakAttenuator, QJMiddleCode);
-    const TSourceLevels weak = co_await MeasureLevels(*frame, range, TranslateText(QStringLiteral("Attenuator Test")));
-    if (weak.empty()) co_return nothing;
+// How much a step of the attenuator takes away, while the source sends the weak signal.
+QCoro::Task<bool> TCalibrator::MeasureQJSteps(TProcedureFrame& frame, TRange& range,
+                                              std::vector<TQJv1PowerCalPoint>& table) {
+    const TSourceLevels weak = co_await MeasureLevels(frame, range, TranslateText(QStringLiteral("Attenuator Test")));
+    if (weak.empty()) co_return false;
     for (size_t i = 0; i < table.size(); ++i) {
         table[i].StepSize =
             (table[i].LowerLevel - static_cast<float>(weak[i].Receiver)) / (QJWeakAttenuator - QJReferenceAttenuator);
         Require(table[i].StepSize > 0, QStringLiteral("The attenuator of the analyzer does not work"));
     }
-    co_return table;
+    co_return true;
 }
