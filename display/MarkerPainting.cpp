@@ -60,6 +60,11 @@ bool IsMeasured(const TMeasurement& trace, const TMarker& marker) {
     return trace.IsMeasured(before) && trace.IsMeasured(std::min(before + 1, trace.PointCount() - 1));
 }
 
+// Whether the sweep has come to all points: figures would count those that wait for their first reading.
+bool IsMeasured(const TMeasurement& trace) {
+    return trace.IsMeasured(0) && trace.IsMeasured(trace.PointCount() - 1);
+}
+
 void HideMarkerTable(TMeasurement& trace) {
     trace.Markers().AnnotationRect = {};
     ForEachMarker(trace.Markers(), [](TMarker& marker) { marker.ReadoutRect = {}; });
@@ -108,7 +113,8 @@ private:
     void PaintTick(const TMeasurement& trace, const TMarker& marker, TColor color) const;
 
     std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;
-    std::vector<TTableLine> AnalysisLines(TMeasurement& trace) const;
+    std::vector<TTableLine> AnalysisLines(const TMeasurement& trace) const;
+    void PaintBandwidth(const TMeasurement& trace) const;
     std::optional<QPoint> MarkerTablePlace(const TMeasurement& trace, QSize size) const;
     template <class F>
     std::optional<QPoint> PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
@@ -275,14 +281,13 @@ std::vector<TTableLine> TMarkerPainter::MarkerLines(TMeasurement& trace, bool nu
 }
 
 // Statistics, flatness, bandwidth and filter figures: a name and a value on each line.
-std::vector<TTableLine> TMarkerPainter::AnalysisLines(TMeasurement& trace) const {
+std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace) const {
     std::vector<TTableLine> lines;
     if (!trace.ShowsData()) return lines;
     const TMarkerList& markers = trace.Markers();
     const TColor color = ColorOf(FCanvas.Look.Marker, trace);
     bool firstOfBlock = false;
-    // In a first sweep they would count points that wait for their reading.
-    const bool measured = trace.IsMeasured(0) && trace.IsMeasured(trace.PointCount() - 1);
+    const bool measured = IsMeasured(trace);
     const auto add = [&](const QString& name, const QString& value, bool result = true) {
         const QString text = measured || !result ? value : NoReading;
         lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + text, color}}});
@@ -329,14 +334,6 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(TMeasurement& trace) const
         add(QStringLiteral("Q"),
             FormatValueWithUnit(FCanvas.Look.ArgumentDigits, {}, width == 0 ? 0 : port(middle) / width));
         add(Labels().Loss, response(ifFound(band.Loss)));
-        if (measured && band.Found && !trace.IsSmithOrPolarFormat()) {
-            const int radius = ToInt(FCanvas.Look.DataWidth) + 2;
-            for (const double x : {band.Low, middle, band.High})
-                FCanvas.DrawCircles(
-                    {StimulusToPixel(FGraph, trace, x) - radius,
-                     ValueToPixel(FGraph, trace, trace.GetValueAtStimulus(x)) - radius, 2 * radius + 1, 2 * radius + 1},
-                    color);
-        }
     }
     if (markers.RFFilterStats() && markers.IsPassbandValid()) {
         firstOfBlock = true;
@@ -355,6 +352,19 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(TMeasurement& trace) const
         }
     }
     return lines;
+}
+
+// Circles on the trace: at both ends of the band and in its middle.
+void TMarkerPainter::PaintBandwidth(const TMeasurement& trace) const {
+    if (!trace.Markers().BandwidthSearch() || !trace.ShowsData() || trace.IsSmithOrPolarFormat()) return;
+    const TBandwidthResult band = trace.MarkerBandwidthSearch();
+    if (!band.Found || !IsMeasured(trace)) return;
+    const int radius = ToInt(FCanvas.Look.DataWidth) + 2;
+    for (const double x : {band.Low, (band.Low + band.High) / 2, band.High})
+        FCanvas.DrawCircles(
+            {StimulusToPixel(FGraph, trace, x) - radius,
+             ValueToPixel(FGraph, trace, trace.GetValueAtStimulus(x)) - radius, 2 * radius + 1, 2 * radius + 1},
+            ColorOf(FCanvas.Look.Marker, trace));
 }
 
 // Its own place in percent of the free room, or beside or below the table of the trace before it. Where another table
@@ -444,6 +454,7 @@ void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
         QColor ground = ToQColor(FCanvas.Look.Background);
         ground.setAlpha(150);
         FCanvas.Painter->fillRect(place, ground);
+        PaintBandwidth(trace);
     }
     const int margin = FCanvas.CharWidth / 2;
     const auto widthOf = [&](const std::vector<TTableLine>& lines) {
