@@ -41,6 +41,15 @@ def check_filter(report):
     assert "Points: 801" in report and "passed" in report
 
 
+OLD_SCRIPT = """
+import array, automation
+app = automation.Dispatch("PELDO.Application")
+limits = app.scpi.calculate(1).selected.limit
+limits.data = array.array("d", [1, 1, 4e8, 5e8, -3, -2])  # converts to a list as those of numpy do
+print(list(map(int, limits.Data)), app.Scpi.Trigger.Sequence.Source)
+"""
+
+
 def main():
     port = free_port()
     bus = subprocess.Popen(
@@ -63,6 +72,9 @@ def main():
 
             check_filter(run("measure_filter.py", "--port", str(port)))
             check_filter(run("automation.py", environment=environment))
+            command = [sys.executable, "-B", "-c", OLD_SCRIPT]
+            old = subprocess.run(command, cwd=EXAMPLES, env=environment, stdout=subprocess.PIPE, text=True, timeout=120)
+            assert old.stdout == "[1, 1, 400000000, 500000000, -3, -2] BUS\n", old.stdout
 
             answers = run("ask.py", "--port", str(port), "SENS:SWE:POIN 11;POIN?", "TRIG:STAT?", "SYST:TERM").splitlines()
             assert answers == ["11", "WAIT"], answers
