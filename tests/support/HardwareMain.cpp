@@ -17,8 +17,8 @@
 //
 //     build/release/simulated_hardware MODEL [MODULE]
 //
-// MODEL is a model index, 0 to 11, and MODULE the model code of a calibration module. It tells how to start the program
-// so that it finds them, and takes what is done to the hardware line by line: "help" lists it.
+// MODEL is a row of KnownDevices, MODULE that of a calibration module in procedures/ECalModels.cpp. The program tells how
+// to start PELDO so that it finds them, and takes what is done to the hardware line by line: "help" lists it.
 
 namespace {
 
@@ -51,6 +51,9 @@ int main(int argc, char** argv) {
     const QCoreApplication application(argc, argv);
     if (argc < 2) {
         std::cerr << "usage: simulated_hardware MODEL [MODULE]\n";
+        for (int model = 0; model < std::ssize(KnownDevices); ++model)
+            if (KindOfModel(model) != TModelKind::None)
+                std::cerr << "  " << model << "  " << TDevice(model).ModelName().toStdString() << "\n";
         return 2;
     }
     const int model = std::atoi(argv[1]);
