@@ -256,7 +256,7 @@ TEST(PortExtension, FindsWhatLiesBetweenThePortAndTheDevice) {
             bench.Ask("SENS:CORR:EXT:AUTO:" + method.Settings);
             for (const char standard : method.Standards) {
                 bench.Analyzer.Connect(Duts::Chain(line, standard == 'o' ? Duts::Open() : Duts::Short()), port);
-                bench.Ask(std::string("SENS:CORR:EXT:AUTO:MEAS ") + (standard == 'o' ? "OPEN" : "SHOR"));
+                bench.Ask(standard == 'o' ? "SENS:CORR:EXT:AUTO:MEAS OPEN" : "SENS:CORR:EXT:AUTO:MEAS SHOR");
             }
             bench.Ask("SENS:CORR:EXT:AUTO:SAVE");
             EXPECT_NEAR(std::stod(bench.Client->Ask(time + "?")), 300e-12, 1e-15);

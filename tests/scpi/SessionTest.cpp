@@ -64,7 +64,8 @@ TEST_F(Session, TakesLinesHoweverTheyArrive) {
         QCoreApplication::processEvents();
     }
     EXPECT_EQ(client.Line(), "17");
-    client.Send(std::string(3 << 20, 'x') + "\n*ESE?\nSYST:ERR?\nSYST:ERR?\n");
+    client.Send(std::string(3 << 20, 'x'));
+    client.Send("\n*ESE?\nSYST:ERR?\nSYST:ERR?\n");
     EXPECT_EQ(client.Line(), "17");
     EXPECT_EQ(client.Line(), "-110,\"Command header error\"");
     EXPECT_EQ(client.Line(), "0,\"No error\"");
