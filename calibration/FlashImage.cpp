@@ -37,7 +37,8 @@ void AppendDate(QByteArray& block, const QDateTime& date) {
     block += CalibrationDateText(date).toLatin1().left(DateSize).leftJustified(DateSize, '\0');
 }
 
-// Who looks up a frequency expects them in order. Where the bands of the source meet there are two records.
+// Searches need the records in the order of their frequencies. Where the bands of the source meet there are two
+// records.
 template <class T>
 bool IsInOrder(const std::vector<T>& table) {
     return std::ranges::all_of(table, [](const T& point) { return std::isfinite(point.Frequency); }) &&

@@ -343,7 +343,7 @@ bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {
             if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) GuardedEvent([this] { EndStep(); });
             break;
         case QEvent::FocusOut: {
-            // Its own menu, or another program, perhaps the keyboard on the screen.
+            // The editor stays open for its own menu and for another program, which may be the keyboard on the screen.
             const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
             if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) Commit();
             break;
@@ -356,7 +356,7 @@ bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {
 
 void TInplacedEdit::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // What it lay on has gone; but a hidden window may come back.
+    // The text under the editor is gone; but a hidden window may come back.
     if (window()->isVisible()) Commit();
 }
 

@@ -96,7 +96,7 @@ TAxisMarks LinearMarks(const TStimulusAxis& axis, int width, int charWidth) {
         return Limit(FractionOf(axis, k * step.Value * unit.Multiplier), 0.0, 1.0) * width;
     };
     for (double k = first; k <= last; ++k) AddLine(marks.Lines, place(k), width);
-    // Those at the ends are moved towards their neighbours: they come last, where there is room.
+    // The labels at the ends are moved towards their neighbours: they come last, where there is room.
     const auto placeLabel = [&](double k) {
         if (std::fmod(k, every) == 0) row.PlaceCentred(place(k), textAt(k));
     };

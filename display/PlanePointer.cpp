@@ -259,7 +259,7 @@ void TDrawingPlane::Drag(QPoint point) {
             break;
         case pkMarkerSymbol:
             if (TMarker* const marker = FindMarker(FView, FPointed.Trace, FPointed.Marker)) {
-                // Its tick at the lower edge stands at its stimulus on every chart.
+                // The tick at the lower edge stands at the marker's stimulus on every chart.
                 const bool onTrace = FDownPoint.y() < BottomOf(plot) - FChart.Canvas().LineHeight / 2 - 1;
                 const TMeasurement& own = *FView.TraceList().FindTrace(FPointed.Trace);
                 marker->SetRelativeX(onTrace && own.IsSmithOrPolarFormat() ? PlaceOnChart(own, *marker, point + FTip)

@@ -14,7 +14,7 @@ namespace {
 
 constexpr QByteArrayView ByteOrderMark("\xEF\xBB\xBF");
 
-// So many are searched faster than any index is made.
+// A list of so few items is searched faster than any index is made.
 constexpr qsizetype FewItems = 16;
 
 constexpr int8_t NoDigit = -1;

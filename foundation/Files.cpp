@@ -170,19 +170,20 @@ QByteArray ReadRegularFile(const QString& path, qint64 limit) {
 
 // A program that was killed while it saved leaves its unfinished file, as large as the one that was meant.
 static void RemoveUnfinished(const QString& folder) {
-    // Once for each folder: one that takes a file for each sweep of a night is long to list.
+    // Once for each folder: after a night with a file for each sweep it is long to list.
     static std::mutex guard;
     static std::set<QString> done;
     if (const std::lock_guard lock(guard); !done.insert(folder).second) return;
     for (const QString& name : QDir(folder).entryList({QStringLiteral(".save-*")}, QDir::Files | QDir::Hidden)) {
         const QByteArray path = QFile::encodeName(folder + name);
-        // Its writer holds the lock, also on another computer.
+        // The program that writes the file holds its lock, also on another computer.
         const TDescriptor file(open(path.constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
         if (file && flock(file.Value(), LOCK_EX | LOCK_NB) == 0) unlink(path.constData());
     }
 }
 
-// Whether `file` is locked and still there: somebody who tidies up may have taken it for one that was left.
+// Locks `file` and tells whether it is still there: RemoveUnfinished of another program may have taken it for a
+// left-over.
 static bool Hold(const TDescriptor& file, const QByteArray& path) {
     flock(file.Value(), LOCK_EX);
     return access(path.constData(), F_OK) == 0 || errno != ENOENT;
@@ -211,7 +212,7 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
         file = TDescriptor(open(beside.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     } while (file ? !Hold(file, beside) : errno == EEXIST);
     if (!file) throw Failure(CannotCreate, path, errno);
-    const TDescriptor lock(fcntl(file.Value(), F_DUPFD_CLOEXEC, 0));  // holds it until it has its name
+    const TDescriptor lock(fcntl(file.Value(), F_DUPFD_CLOEXEC, 0));  // holds the lock until the file has its name
     const auto fail = [&](int code) {
         unlink(beside.constData());
         throw Failure(CannotCreate, path, code);

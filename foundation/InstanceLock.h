@@ -11,7 +11,7 @@ public:
     TInstanceLock() noexcept = default;
     // Takes the lock when it is free; look at the object to see whether it did.
     explicit TInstanceLock(const QByteArray& name);
-    // One that this process has inherited.
+    // A lock that this process has inherited.
     explicit TInstanceLock(TDescriptor file) noexcept : FFile(std::move(file)) {}
 
     explicit operator bool() const noexcept { return static_cast<bool>(FFile); }

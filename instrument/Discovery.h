@@ -27,7 +27,8 @@ struct TDevInfo {
 };
 
 // Opens the attached devices whose ids `wanted` accepts, except those that another instance of the program uses.
-// Whoever does not take one closes it. `obstacle`: why one could not be opened. Blocks, as everything here.
+// The caller closes those that it does not use. `obstacle`: why a device could not be opened. Blocks, as everything
+// here.
 std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted,
                                      TObstacle* obstacle = nullptr);
 

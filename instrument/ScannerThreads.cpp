@@ -21,8 +21,8 @@ constexpr uint8_t AnnounceResync = 6;
 constexpr int LongestRequest = 65535;
 
 // Analyzers are opened and closed in the background, in turns for the whole program: a link that looks for an analyzer
-// must not find it still held by the link before. A turn lasts as long as somebody keeps it, on whatever thread; the
-// rest is for the main thread.
+// must not find it still held by the link before. A turn lasts as long as its object is kept, on whatever thread;
+// all else here is for the main thread.
 class TTurns {
 public:
     using TTurn = std::shared_ptr<void>;
@@ -89,7 +89,7 @@ TFinding LookForAnalyzer(const TWantedAnalyzer& wanted) {
     if (!analyzer) return {.Obstacle = obstacle};
     const int row = analyzer->Row;
     if (!analyzer->Running) {
-        // It leaves the bus now and comes back as a running one.
+        // With its firmware the analyzer leaves the bus, and comes back running.
         UploadDspFirmware(*analyzer->Device, LoadFirmware(FirmwareName(analyzer->Ids, row)));
         return {.Kind = TFinding::TKind::Done};
     }
@@ -110,8 +110,8 @@ struct TConnection {
     void Close() {
         Writer.Stop();
         Reader.Stop();
-        // A USB server may still be at what the threads have asked of it. At the end of the program it finds out by
-        // itself: nobody should have to wait for a server that hangs.
+        // A USB server may still be busy with requests of the threads. The end of the program does not wait for that:
+        // the server may hang, and otherwise notices that the connection has gone.
         if (ProgramFinalizing) Analyzer.Device->Stop();
         Analyzer.Device->AbortPipe(TPipe::Write);
         Analyzer.Device->AbortPipe(TPipe::Read);
@@ -216,7 +216,7 @@ QCoro::Task<bool> TScannerThreads::TState::Connect() {
 
 QCoro::Task<> TScannerThreads::TState::DeviceArrived() {
     const auto self = shared_from_this();
-    // A search that is under way may have missed it.
+    // A search that is under way may have missed the new device.
     const bool free = co_await TTurns::Instance().AllEnded();
     if (!free || !Owner) co_return;
     const bool taken = co_await Connect();

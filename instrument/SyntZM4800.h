@@ -92,7 +92,7 @@ struct TZM4800Settings {
     int Spur4MN1 = 1;
     int Spur4MN2 = 1;
 
-    // Those of a fresh start.
+    // The settings of a fresh start.
     static TZM4800Settings ForModel(int modelIndex);
 
     // The defaults of a model; the shifts stay, they belong to the single instrument.

@@ -165,7 +165,7 @@ std::vector<std::unique_ptr<const TFastIni>> TCalKitsModule::TakeChangedKits() {
     for (int slot = 0; slot < KitCount; ++slot) {
         TCalKit& kit = *Kits.Kit(slot);
         if (!std::exchange(kit.Unsaved, false)) continue;
-        // One that is as it was built in has no file.
+        // A kit that is as it was built in has no file: an empty store deletes it.
         auto file = std::make_unique<TFastIni>();
         file->FileName = UserKitPath(slot);
         if (!kit.IsUnmodified()) WriteKit(*file, kit);
@@ -175,7 +175,7 @@ std::vector<std::unique_ptr<const TFastIni>> TCalKitsModule::TakeChangedKits() {
 }
 
 void TCalKitsModule::SaveSettings(TFastIni& ini) const {
-    // That of a module is gone when the state comes back.
+    // The kit of a calibration module is gone when the state comes back.
     ini.WriteInteger(Section, KitKey, Kits.ActiveIndex() < KitCount ? Kits.ActiveIndex() : Kits.FRememberedIndex);
     ini.WriteFloat(Section, ImpedanceKey, FSystemZ0);
 }

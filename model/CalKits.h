@@ -78,7 +78,7 @@ public:
 
     // What the user has made of the kits, from one run of the program to the next: a file for each that is changed.
     void LoadUserKits();
-    // Those that have changed since they were taken last. Whoever takes them puts them on the disk.
+    // The files of the kits that have changed since the last call. The caller puts them on the disk.
     std::vector<std::unique_ptr<const TFastIni>> TakeChangedKits();
 
     // The keys of state files.

@@ -19,7 +19,7 @@ TECal::TECal(TProcedures& procedures)
     : FProcedures(procedures), FRoute(TUsbRoute::ToModules(procedures.Channels.ScannerModule.Instrument.Device)) {}
 
 TECal::~TECal() {
-    // It may take a moment until the module is given back.
+    // Giving the module back may take a moment.
     if (FModule) Waits::RunInBackground([module = std::move(FModule)]() mutable { module.reset(); });
 }
 
@@ -164,7 +164,7 @@ QCoro::Task<bool> TECal::SetSwitchState(int state, std::chrono::milliseconds set
         FSwitched.Restart();
         OnChange();
     }
-    // They may be on their way still since somebody else has switched them, or for a shorter time.
+    // The switches may still be moving: another procedure has switched them, or waited for a shorter time.
     const std::chrono::milliseconds passed(ToInt64(FSwitched.Seconds() * 1000));
     if (passed < settleTime) co_await Delay(settleTime - passed);
     co_return FModule == module && module->SwitchState() == state;

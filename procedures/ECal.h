@@ -99,7 +99,7 @@ public:
 
     // ---- The user's characterizations
 
-    // They ask first.
+    // Both ask the person first.
     QCoro::Task<> EraseCharacterization();  // the selected one, unless it is that of the factory
     QCoro::Task<> EraseAllUserCharacterizations();
 

@@ -11,7 +11,7 @@
 
 // What the power procedures share.
 
-// One that cannot be done ends with this.
+// Ends a procedure that cannot be done.
 inline void Require(bool condition, const QString& problem) {
     if (!condition) throw TAbortError(RemoteErrors::Execution.Number, TranslateText(problem));
 }

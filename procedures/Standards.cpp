@@ -15,7 +15,7 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     TRangeView* const view = FProcedures.Channels.ChannelView(channel);
     if (!view) co_return false;
     TRange& range = view->Range();
-    // Others may select other ports while it lasts.
+    // Read before the first wait: other ports may be selected while the procedure lasts.
     const auto [r, s] = SelectedPortPair(slot);
     auto frame = co_await Begin(FProcedures, procedure);
     if (!frame) co_return false;

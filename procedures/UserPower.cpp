@@ -60,7 +60,7 @@ QCoro::Task<bool> TCalibrator::PowerMeterCalibrationStep(TRange* range, int port
     // Meanwhile the range may have gone, or begun anew.
     const bool present = std::ranges::find(FModule.Scanner.Items(), range) != FModule.Scanner.Items().end();
     if (!present || range->StepIndex != point || point >= range->PointCount()) co_return false;
-    // One that hears only noise takes long for each point, and all of them would be wrong.
+    // A sensor that hears only noise takes long for each point, and all of them would be wrong.
     FSensorReceives = *dbm > range->Points().Power[static_cast<size_t>(point)] - MostDeviation;
     if (!FSensorReceives) {
         FModule.Wait.Cancel(true);

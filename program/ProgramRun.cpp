@@ -175,7 +175,7 @@ void TProgramRun::PutFiles() {
     for (auto& kit : FProgram.CalKitsModule.TakeChangedKits()) FKeptFiles->Put(std::move(kit));
     if (auto cables = FProgram.Cables.TakeChangedList()) FKeptFiles->Put(std::move(cables));
 
-    // Sections that nobody here knows stay as they were read.
+    // Sections of other programs and versions stay as they were read.
     const TDevice& device = FProgram.Instrument.Device;
     auto settings = std::make_unique<TFastIni>();
     settings->FileName = FProgram.Settings.FileName;
@@ -192,7 +192,7 @@ void TProgramRun::PutFiles() {
 
     if (!device.ModelChanged() && !(device.AutoSave() && FStateLoaded)) return;
     auto state = FProgram.StateFiles.PresentState(LastState());
-    // That of another analyzer would only be in the way.
+    // The next start is for another model, which has no use for the state of this one.
     if (device.ModelChanged()) state->Clear();
     FKeptFiles->Put(std::move(state));
 }

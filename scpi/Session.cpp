@@ -14,7 +14,7 @@ namespace {
 
 // A client that has not read for so long does not seem to want its answers.
 constexpr auto ReaderPatience = 5s;
-// After this time the others have their turn.
+// After this time the other clients have their turn.
 constexpr double LongestTurn = 0.001;
 
 }  // namespace
@@ -45,9 +45,9 @@ void TDeviceFunctions::Close() {
 
 void TDeviceFunctions::OnClientRead() {
     const std::shared_ptr<TDeviceFunctions> self = shared_from_this();
-    // A command that opens a dialog lets events through.
+    // Busy: the command that runs has opened a dialog, which lets events through.
     if (!FBusy) StartTask(ExecuteLines(self));
-    // While a command lasts, what the client sends stays in the system's buffer, and then with the client.
+    // While a command lasts, what the client sends stays in the system's buffer, and once that is full with the client.
     if (FBusy) FConnection.SetListening(false);
 }
 
@@ -82,12 +82,12 @@ QCoro::Task<> TDeviceFunctions::ExecuteLines([[maybe_unused]] std::shared_ptr<TD
             more = Receive();
         else
             break;
-        // Also lines without a command take their time, if somebody sends them without end.
+        // Lines without a command count, too: a client may send them without end.
         if (FTurn.Seconds() > LongestTurn) co_await LetOthersRun();
     }
 }
 
-// Returns whether there may be more.
+// Takes what the client has sent. False when that was all.
 bool TDeviceFunctions::Receive() {
     std::array<char, 1 << 16> bytes;
     const size_t count = FConnection.Read(bytes);
@@ -119,7 +119,7 @@ QCoro::Task<> TDeviceFunctions::ExecuteMessage(std::string line) {
         } catch (...) {
             QueueError(RemoteErrors::Execution);
         }
-        // Who leaves during a command does not want the ones after it.
+        // A client that leaves during a command does not want the commands after it.
         if (lasted && HasLeft()) FClosing = true;
         if (FTurn.Seconds() > LongestTurn) co_await LetOthersRun();
     }
@@ -132,7 +132,8 @@ QCoro::Task<> TDeviceFunctions::LetOthersRun() {
 }
 
 QCoro::Task<> TDeviceFunctions::WaitForReader() {
-    // One that has nothing more to send still wants its answers; a connection that is broken holds none.
+    // A client that has ended its sending still wants its answers, so HasLeft() does not count here. On a broken
+    // connection nothing is unsent.
     while (IsFull() && !FNotReading && !FClosing) {
         const TWaitEnd end = co_await FChanged.Wait(ReaderPatience);
         if (end != TWaitEnd::Event) FNotReading = true;

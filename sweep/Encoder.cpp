@@ -16,7 +16,7 @@ enum TEncoderCommand : uint16_t { Reset, Start, Step, Counter, Version };
 }  // namespace
 
 bool TEncoder::Exists() const noexcept {
-    // Others take the request for an error, and the link with it.
+    // An analyzer without the input refuses the request, and drops the link.
     return FModule.Scanner.Connected() && FModule.Instrument.Device.Facts().EncoderInput;
 }
 

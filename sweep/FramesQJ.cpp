@@ -127,7 +127,7 @@ private:
             frame.SetU32(10, settings.PortSwitch);
             FFrames.push_back(frame);
         }
-        // They are the same for all points.
+        // The amplifiers are the same for all points.
         if (forced) FFrames.push_back(AmplifierFrame(FPlanner));
     }
 

@@ -19,7 +19,7 @@ class TMemoryTrace : public TFObject {
 public:
     // Takes what the trace measures now.
     explicit TMemoryTrace(TMeasurement& trace);
-    // One that was saved.
+    // A memory that was saved.
     TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section);
 
     const TTraceSettings& Settings() const noexcept { return FSettings; }

@@ -70,7 +70,7 @@ void TPlugins::SavePlugins() const {
 void TPlugins::StartPlugin(int i) const {
     const QString fileName = FileName(i);
     if (fileName.isEmpty()) return;
-    // Its destructor would end the plug-in, so it is only deleted after that.
+    // The destructor of a QProcess ends its program, so the object is deleted only when the plug-in has ended.
     auto* const process = new QProcess;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QString::fromLatin1(ServiceVariable), InstanceService(QCoreApplication::applicationPid()));
@@ -90,7 +90,7 @@ void TPlugins::StartPlugin(int i) const {
         report();
         process->deleteLater();
     });
-    // One that lacks a library or a display ends at once. What becomes of it later is its own matter.
+    // A plug-in that lacks a library or a display ends at once. What becomes of it later is its own matter.
     constexpr double startTime = 5;
     QObject::connect(process, &QProcess::finished, process,
                      [=, started = TStopwatch()](int code, QProcess::ExitStatus status) {

@@ -30,7 +30,7 @@ void OnQuitSignal(std::function<void()> quit) {
                          char byte = 0;
                          if (read(Pipe[0], &byte, 1) == 1) quit();
                      }));
-    // Whoever has started the program may have made it deaf to one, as nohup does.
+    // A signal that was ignored when the program started stays so: nohup wants that.
     for (const int number : {SIGTERM, SIGINT, SIGHUP})
         if (std::signal(number, HandleSignal) == SIG_IGN) std::signal(number, SIG_IGN);
 }
