@@ -58,7 +58,7 @@ struct TCalibratedEngine {
                 terms.SetPortTerm2(s, i, {0.03, 0.01});
                 terms.SetPortTerm3(s, i, {-0.1, 0.05});
                 terms.SetPathTerm1(r, s, i, {0.5, 0.7});
-                terms.SetPathTerm2(r, s, i, {0.002, 0.001});
+                terms.PathTerm2().Set(r, s, i, {0.002, 0.001});
             }
         }
         return std::make_shared<const TCalRange>(terms);

@@ -54,7 +54,8 @@ void PlanSweep(benchmark::State& state) {
         for (int i = 0; i < Points; ++i) {
             const auto signal = synth.PlanSignalPoint(from + i * step);
             if (!signal) continue;
-            const double heterodyne = synth.SettingFrequency(*signal) + instrument.DeviceIntermediateFrequency();
+            const double heterodyne =
+                synth.SettingFrequency(*signal) + instrument.Planner().Limits().IntermediateFrequency;
             planned += synth.PlanHeterodynePoint(heterodyne).has_value();
         }
         if (planned != Points) state.SkipWithError("points are missing");

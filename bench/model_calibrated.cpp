@@ -32,7 +32,7 @@ std::shared_ptr<const TCalRange> Calibrate(const TRange& range) {
                 terms.SetPortTerm3(s, i, 0.1 * turn);
             } else {
                 terms.SetPathTerm1(r, s, i, 0.8 * turn);
-                terms.SetPathTerm2(r, s, i, 1e-4 * turn);
+                terms.PathTerm2().Set(r, s, i, 1e-4 * turn);
             }
         }
         terms.SetCalType(r, s, TCalMethod::EnhancedResponse);

@@ -274,9 +274,3 @@ TVxlSpeedButton& TKeyTables::Key(const QString& name) const {
     if (!key) qFatal("There is no soft key %s", qUtf8Printable(name));
     return *key;
 }
-
-TVxlEditButton& TKeyTables::EditKey(const QString& name) const {
-    auto* const key = qobject_cast<TVxlEditButton*>(&Key(name));
-    if (!key) qFatal("The soft key %s edits no value", qUtf8Printable(name));
-    return *key;
-}

@@ -11,7 +11,6 @@
 
 class QWidget;
 class TVxlButtonBar;
-class TVxlEditButton;
 class TVxlSpeedButton;
 
 // The soft-key menus as data. Each menu has one table file of bars and keys, and one source file that registers its
@@ -78,7 +77,6 @@ public:
     // Bars and keys by name. An unknown name is a mistake in the program, which ends with a message.
     TVxlButtonBar& Bar(const QString& name) const;
     TVxlSpeedButton& Key(const QString& name) const;
-    TVxlEditButton& EditKey(const QString& name) const;
 
 private:
     using THandler = std::variant<TClickHandler, TGetHandler, TSetHandler, TUnitHandler, TStepHandler, TPressHandler,

@@ -48,16 +48,13 @@ TLabels MakeLabels() {
         {&TLabels::Max, u"Max"},     {&TLabels::ON, u"ON"},         {&TLabels::OFF, u"OFF"},
         {&TLabels::Dat, u"Dat"},     {&TLabels::Mem, u"Mem"},       {&TLabels::DataMem, u"D&M"},
         {&TLabels::Pk, u"Pk"},       {&TLabels::BW, u"BW"},         {&TLabels::dBm, u"dBm"},
-        {&TLabels::dB, u"dB"},       {&TLabels::ns, u"ns"},         {&TLabels::ms, u"ms"},
-        {&TLabels::mW, u"mW"},       {&TLabels::Ohm, u"Ohm"},       {&TLabels::S, u"S"},
-        {&TLabels::m, u"m"},         {&TLabels::ft, u"ft"},         {&TLabels::s, u"s"},
-        {&TLabels::Mean, u"mean  "}, {&TLabels::SDev, u"s.dev "},   {&TLabels::PP, u"p-p   "},
-        {&TLabels::Gain, u"gain  "}, {&TLabels::Slope, u"slope "},  {&TLabels::Dev, u"dev  "},
-        {&TLabels::Cent, u"cent"},   {&TLabels::Low, u"low"},       {&TLabels::High, u"high"},
-        {&TLabels::Loss, u"loss"},   {&TLabels::Rej, u"rej"},
+        {&TLabels::dB, u"dB"},       {&TLabels::ms, u"ms"},         {&TLabels::Ohm, u"Ohm"},
+        {&TLabels::s, u"s"},         {&TLabels::Mean, u"mean  "},   {&TLabels::SDev, u"s.dev "},
+        {&TLabels::PP, u"p-p   "},   {&TLabels::Gain, u"gain  "},   {&TLabels::Slope, u"slope "},
+        {&TLabels::Dev, u"dev  "},   {&TLabels::Cent, u"cent"},     {&TLabels::Low, u"low"},
+        {&TLabels::High, u"high"},   {&TLabels::Loss, u"loss"},     {&TLabels::Rej, u"rej"},
     };
     for (const auto& [label, source] : sources) labels.*label = text(source);
-    labels.Blank = u' ';
     return labels;
 }
 
@@ -112,10 +109,6 @@ TLangModule::~TLangModule() {
 
 QString TLangModule::TranslateText(const QString& text) const {
     return FDictionary.value(text, text);
-}
-
-QString TLangModule::TranslateAnsiText(const char* text) const {
-    return TranslateText(QString::fromUtf8(text));
 }
 
 TLangModule::TDictionary TLangModule::ReadLanguage(const QString& fileName, QString* name) {

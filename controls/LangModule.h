@@ -14,11 +14,10 @@ struct TLabels {
     QString Off, Min, Max, ON, OFF;
     QString Dat, Mem, DataMem;  // "D&M"
     QString Pk, BW;
-    QString dBm, dB, ns, ms, mW, Ohm, S, m, ft, s;
+    QString dBm, dB, ms, Ohm, s;
     // Heads of the readouts, filled up with blanks: "mean  ", "s.dev ", "p-p   ", "gain  ", "slope ", "dev  ".
     QString Mean, SDev, PP, Gain, Slope, Dev;
     QString Cent, Low, High, Loss, Rej;  // "cent", "low", "high", "loss", "rej"
-    QString Blank;                       // one blank in every language
 };
 
 const TLabels& Labels() noexcept;
@@ -37,7 +36,6 @@ public:
 
     // The translation of exactly this text, letter case and blanks included; the text itself when there is none.
     QString TranslateText(const QString& text) const;
-    QString TranslateAnsiText(const char* text) const;
 
     // Translates titles, captions and tool tips of a window and of all that is in it. Every form calls it once, when it
     // has been built. Entry boxes and table cells hold data and stay.

@@ -1,9 +1,7 @@
 #include "controls/LbButton.h"
 
-#include <QDialog>
 #include <QKeyEvent>
 #include <QPainter>
-#include <QPointer>
 
 #include "controls/ControlLook.h"
 #include "foundation/Errors.h"
@@ -14,12 +12,7 @@ TLbButton::TLbButton(const QString& caption, QWidget* parent)
       FHotTrackColor(PanelPalette().color(QPalette::Midlight)) {
     setAttribute(Qt::WA_Hover);
     setAutoDefault(false);
-    connect(this, &QAbstractButton::clicked, this, Guarded([this] {
-                const QPointer<TLbButton> self = this;
-                OnClick();
-                if (!self || FModalResult == 0) return;
-                if (auto* const dialog = qobject_cast<QDialog*>(window())) dialog->done(FModalResult);
-            }));
+    connect(this, &QAbstractButton::clicked, this, Guarded([this] { OnClick(); }));
 }
 
 void TLbButton::SetColor(const QColor& color) {

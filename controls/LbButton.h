@@ -16,8 +16,6 @@ public:
     void SetCaption(const QString& caption) { setText(caption); }
     void SetColor(const QColor& color);
     void SetHotTrackColor(const QColor& color);  // under the pointer
-    // Other than 0: after OnClick the button closes its dialog with this result.
-    void SetModalResult(int result) noexcept { FModalResult = result; }
 
     QSize sizeHint() const override;
 
@@ -28,5 +26,4 @@ protected:
 private:
     QColor FColor;
     QColor FHotTrackColor;
-    int FModalResult = 0;
 };

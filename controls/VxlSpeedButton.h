@@ -28,7 +28,6 @@ public:
     const QString& ShortSubCaption() const noexcept { return FShortSubCaption; }
     bool RadioItem() const noexcept { return FRadioItem; }
     bool Checked() const noexcept { return FChecked; }
-    bool ExportSubCaption() const noexcept { return FExportSubCaption; }
     TBreak Break() const noexcept { return FBreak; }
     const std::vector<int>& Glyph() const noexcept { return FGlyph; }
     // A radio key, or one that has ever been checked.

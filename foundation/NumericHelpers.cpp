@@ -67,10 +67,6 @@ double NextMultiple(double value, double step) noexcept {
     return step * std::floor((value + step) / step + 0.5) + 0.0;  // no negative zero
 }
 
-bool SameFloat(double a, double b) noexcept {
-    return std::abs(a - b) <= std::max(std::min(std::abs(a), std::abs(b)) * 1e-14, 1e-18);
-}
-
 bool SameValue(double a, double b, double tolerance) noexcept {
     if (tolerance == 0) tolerance = std::max(std::min(std::abs(a), std::abs(b)) * 1e-12, 1e-12);
     return std::abs(a - b) <= tolerance;

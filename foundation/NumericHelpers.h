@@ -23,9 +23,6 @@ size_t ParseNumberList(QByteArrayView text, std::span<double> numbers) noexcept;
 // The same for steps of one size: the next multiple in the direction of the step, which may be negative.
 [[nodiscard]] double NextMultiple(double value, double step) noexcept;
 
-// Whether two numbers are the same but for rounding: within 1E-14 of the smaller one, or within 1E-18.
-bool SameFloat(double a, double b) noexcept;
-
 // The test of setters for "no change": within `tolerance`; with none given, within 1E-12 of the smaller one, or 1E-12.
 bool SameValue(double a, double b, double tolerance = 0) noexcept;
 

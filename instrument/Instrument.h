@@ -29,8 +29,6 @@ struct TInstrument {
     double DeviceMinFrequency() const { return Planner().Limits().MinFrequency; }
     double DeviceMaxFrequency() const { return Planner().Limits().MaxFrequency; }
     double DeviceFrequencyStep() const { return Planner().Limits().FrequencyStep; }
-    double DeviceIFAccuracy() const { return Planner().Limits().IFAccuracy; }
-    double DeviceIntermediateFrequency() const { return Planner().Limits().IntermediateFrequency; }
 
     // dBm
     double DeviceMinPower() const { return Planner().Limits().MinPower; }

@@ -60,10 +60,8 @@ struct TQJSynthSetting {
     uint16_t Factor = 0;  // 2, or 4 with the doubler
     uint32_t Frac = 0;
     uint32_t Mod = 0;
-    uint8_t RefDivider = 0;
     uint8_t Doubler = 0;      // 2 while the output is doubled, else 1
     uint8_t DividerCode = 0;  // index into QJOutputDividers
-    uint8_t Enabled = 0;
     uint8_t DividerOn = 0;
     uint8_t Band = 0;     // of the oscillator, 1..7
     uint8_t CapCode = 0;  // tunes it within the band, 0..183

@@ -106,9 +106,7 @@ std::optional<TQJSynthSetting> TSynthQJ::CalcSetting(const TVCO_CAL& table, int 
                                                      double tolerance) const noexcept {
     TQJSynthSetting setting{.Factor = 2,
                             .Mod = std::numeric_limits<uint32_t>::max(),
-                            .RefDivider = QJReferenceDividerTable[ReferenceInUse],
                             .Doubler = 1,
-                            .Enabled = 1,
                             .RefIndex = ReferenceInUse,
                             .HighBand = f >= FSettings.LowBand};
     double oscillator = f;

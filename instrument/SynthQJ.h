@@ -48,7 +48,6 @@ struct TQJSettings {
 
 // By TQJSynthSetting::RefIndex.
 constexpr std::array<double, 2> QJReferenceTable = {80, 1280.0 / 13};
-constexpr std::array<uint8_t, 2> QJReferenceDividerTable = {1, 13};
 
 // Plans the synthesizers of the QJ family. Frequencies are in MHz. The points of a sweep are at the frequencies that
 // the signal synthesizer really makes.

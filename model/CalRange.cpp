@@ -63,17 +63,8 @@ constexpr size_t ValuesOfThread = 50'000;
 
 }  // namespace
 
-TPairTerms TCalRange::InterpolateTerms(int r, int s, double f) const noexcept {
-    TPairTerms terms = InterpolatePortTerms(s, f);
-    if (Count() < 2 || GetCalType(r, s) == TCalMethod::None) return terms;
-    const TGridPlace place = PlaceIn(FFrequency, FindInterval(f), f);
-    terms.PathTerm1 = Interpolate(FPathTerm1, r, s, place);
-    terms.PathTerm2 = Interpolate(FPathTerm2, r, s, place);
-    return terms;
-}
-
-TPairTerms TCalRange::InterpolatePortTerms(int s, double f) const noexcept {
-    TPairTerms terms;
+TReflectionTerms TCalRange::InterpolatePortTerms(int s, double f) const noexcept {
+    TReflectionTerms terms;
     if (Count() < 2 || GetCalType(s, s) == TCalMethod::None) return terms;
     const TGridPlace place = PlaceIn(FFrequency, FindInterval(f), f);
     terms.PortTerm1 = Interpolate(FPortTerm1, s, s, place);

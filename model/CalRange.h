@@ -15,13 +15,11 @@ enum class TCalMethod : int { None, ThruResponse, OpenResponse, ShortResponse, F
 // "RT", "RO", "RS", "F1", "OP"; empty for none.
 QString CalMethodLabel(TCalMethod method);
 
-// The error terms that correct one pair of ports; those of an ideal system to begin with.
-struct TPairTerms {
+// The error terms of reflections at a port; those of an ideal system to begin with.
+struct TReflectionTerms {
     TComplex PortTerm1 = 1;  // reflection tracking
     TComplex PortTerm2 = 0;  // directivity
     TComplex PortTerm3 = 0;  // source match
-    TComplex PathTerm1 = 1;  // transmission tracking
-    TComplex PathTerm2 = 0;  // isolation
 };
 
 // Error terms of a calibration on a grid of ascending frequencies. A pair of receiving port r and source port s without
@@ -38,7 +36,7 @@ public:
     int Count() const noexcept { return static_cast<int>(FFrequency.size()); }
     const std::vector<double>& Frequency() const noexcept { return FFrequency; }  // MHz
 
-    // Terms by column; port terms lie at the pair (s, s).
+    // Terms by column; port terms lie at the pair (s, s). Path terms: transmission tracking and isolation.
     const TPairColumns& PortTerm1() const noexcept { return FPortTerm1; }
     const TPairColumns& PortTerm2() const noexcept { return FPortTerm2; }
     const TPairColumns& PortTerm3() const noexcept { return FPortTerm3; }
@@ -54,7 +52,6 @@ public:
     void SetPortTerm2(int s, int i, TComplex value) { FPortTerm2.Set(s, s, i, value); }
     void SetPortTerm3(int s, int i, TComplex value) { FPortTerm3.Set(s, s, i, value); }
     void SetPathTerm1(int r, int s, int i, TComplex value) { FPathTerm1.Set(r, s, i, value); }
-    void SetPathTerm2(int r, int s, int i, TComplex value) { FPathTerm2.Set(r, s, i, value); }
 
     TCalMethod GetCalType(int r, int s) const noexcept { return FCalType[Index(r)][Index(s)]; }
     void SetCalType(int r, int s, TCalMethod method) noexcept { FCalType[Index(r)][Index(s)] = method; }
@@ -69,8 +66,7 @@ public:
     int FindInterval(double f) const noexcept;
 
     // The terms at any frequency; outside the grid the first or last interval is extended.
-    TPairTerms InterpolateTerms(int r, int s, double f) const noexcept;
-    TPairTerms InterpolatePortTerms(int s, double f) const noexcept;
+    TReflectionTerms InterpolatePortTerms(int s, double f) const noexcept;
     TComplex InterpolatePathTerm1(int r, int s, double f) const noexcept;
 
 private:

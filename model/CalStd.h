@@ -33,9 +33,7 @@ struct TCalStdValues {
     TFixtParam Data = {};
 
     // Data that say something of this standard: a reflection at port 1, of a thru both ports.
-    bool HasData() const noexcept {
-        return Data.PointCount() > 0 && !Data.S11().empty() && (StdType != TStdType::Thru || Data.TwoPort());
-    }
+    bool HasData() const noexcept { return Data.PointCount() > 0 && (StdType != TStdType::Thru || Data.TwoPort()); }
     bool UsesData() const noexcept { return UseDatabaseStd && HasData(); }
 };
 

@@ -24,8 +24,8 @@ void TFixtParam::Clear() noexcept {
 
 int TFixtParam::PointCount() const noexcept {
     const size_t n = FFrequencies.size();
-    const bool whole = FTwoPort ? FS11.size() == n && FS21.size() == n && FS12.size() == n && FS22.size() == n
-                                : FS11.size() == n || FS22.size() == n;
+    const bool whole =
+        FTwoPort ? FS11.size() == n && FS21.size() == n && FS12.size() == n && FS22.size() == n : FS11.size() == n;
     return whole ? static_cast<int>(n) : 0;
 }
 
@@ -56,15 +56,12 @@ void TFixtParam::SetFrequencies(std::span<const double> hz) {
     for (size_t i = 2; i < FHighest.size(); ++i) FHighest[i] = std::max(FHighest[i], FHighest[i - 1]);
 }
 
-void TFixtParam::SetOnePortData(std::span<const double> hz, std::span<const TComplex> values, bool intoS22) {
-    std::vector<TComplex>& target = intoS22 ? FS22 : FS11;
-    std::vector<TComplex> other = std::move(intoS22 ? FS11 : FS22);
+void TFixtParam::SetOnePortData(std::span<const double> hz, std::span<const TComplex> values) {
     Clear();
-    (intoS22 ? FS11 : FS22) = std::move(other);
     FTwoPort = false;
     if (hz.size() < 2 || values.size() != hz.size()) return;
     SetFrequencies(hz);
-    Assign(target, values);
+    Assign(FS11, values);
 }
 
 void TFixtParam::SetTwoPortData(std::span<const double> hz, std::span<const TComplex> s11,
@@ -123,11 +120,6 @@ TTwoPort TFixtParam::InterpolateTwoPort(double mhz) const noexcept {
     const TGridPlace place = Find(mhz);
     if (!FTwoPort) return {At(FS11, place), 0, 0, 0};
     return {At(FS11, place), At(FS21, place), At(FS12, place), At(FS22, place)};
-}
-
-TComplex TFixtParam::InterpolateOnePort(double mhz, bool useS22) const noexcept {
-    if (FFrequencies.size() < 2) return NoValue;
-    return At(useS22 && !FS22.empty() ? FS22 : FS11, Find(mhz));
 }
 
 TComplex TFixtParam::At(const std::vector<TComplex>& column, TGridPlace place) const noexcept {

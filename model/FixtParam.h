@@ -18,7 +18,7 @@ public:
     const std::vector<TComplex>& S11() const noexcept { return FS11; }                // also the data of a one-port
     const std::vector<TComplex>& S21() const noexcept { return FS21; }
     const std::vector<TComplex>& S12() const noexcept { return FS12; }
-    const std::vector<TComplex>& S22() const noexcept { return FS22; }  // also a second place for one-port data
+    const std::vector<TComplex>& S22() const noexcept { return FS22; }
     bool TwoPort() const noexcept { return FTwoPort; }
 
     void Clear() noexcept;
@@ -28,14 +28,13 @@ public:
     bool IsLogarithmic() const noexcept;
 
     // Frequencies in Hz. Fewer than two points, or columns of different lengths, leave the network empty.
-    void SetOnePortData(std::span<const double> hz, std::span<const TComplex> values, bool intoS22 = false);
+    void SetOnePortData(std::span<const double> hz, std::span<const TComplex> values);
     void SetTwoPortData(std::span<const double> hz, std::span<const TComplex> s11, std::span<const TComplex> s21,
                         std::span<const TComplex> s12, std::span<const TComplex> s22);
 
     // Magnitude and phase between the two points around the frequency; outside the data the first or last interval is
     // extended. 1e-8 without data. A one-port has no transmission: 0.
     TTwoPort InterpolateTwoPort(double mhz) const noexcept;
-    TComplex InterpolateOnePort(double mhz, bool useS22 = false) const noexcept;
     // At many frequencies, without a search for each when they ascend: S11, S21, or everything.
     std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, PlacesOf(mhz)); }
     std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, PlacesOf(mhz)); }

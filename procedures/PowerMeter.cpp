@@ -2,7 +2,6 @@
 
 #include <QFileInfo>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <mutex>
 #include <utility>
@@ -23,8 +22,6 @@ const QString AddressKey = QStringLiteral("GpibAddress");
 const QString BoardKey = QStringLiteral("GpibBoard");
 const QString RsnrpzKey = QStringLiteral("RsnrpzLibrary");
 const QString VisaKey = QStringLiteral("VisaLibrary");
-
-constexpr std::array<QStringView, 3> TypeNames = {u"R&S NRP-Z", u"R&S NRVS", u"Keysight U8481A"};
 
 constexpr int MostFailures = 3;
 
@@ -128,11 +125,6 @@ void TPowerMeter::Fail(TSensorFailure failure) {
 }
 
 // ---- Settings
-
-QString TPowerMeter::SensorTypeName() const {
-    const auto type = static_cast<size_t>(FSettings.Type);
-    return type < TypeNames.size() ? TypeNames[type].toString() : QString();
-}
 
 template <class T>
 void TPowerMeter::Assign(T& setting, T value) {

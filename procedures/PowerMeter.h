@@ -40,7 +40,6 @@ public:
     // ---- Settings. They change while the sensor is closed only, and are limited to what there is
 
     const TSensorSettings& Settings() const noexcept { return FSettings; }
-    QString SensorTypeName() const;
     void SetSensorType(int type);
     void SetGpibBoard(int board);
     void SetGpibAddress(int address);

@@ -27,7 +27,9 @@ struct TOffsetTerms {
     }
 
     // Of the port that drives, at its frequency.
-    TPairTerms PortTerms() const { return Terms ? Terms->InterpolatePortTerms(0, Frequency1) : TPairTerms(); }
+    TReflectionTerms PortTerms() const {
+        return Terms ? Terms->InterpolatePortTerms(0, Frequency1) : TReflectionTerms();
+    }
     // From what a port receives to the power there.
     TComplex Scale(int r, int s) const {
         return Divide(Factor2, Terms ? Terms->InterpolatePathTerm1(r, s, Frequency2) : 1);
@@ -38,7 +40,7 @@ struct TOffsetTerms {
 
 void ProcessFOMBlock(TScannerModule& module, TRange& range, int pass, int point, TComplex r, TComplex b, TComplex a) {
     const TOffsetTerms factory(module, range, point);
-    const TPairTerms terms = factory.PortTerms();
+    const TReflectionTerms terms = factory.PortTerms();
     const bool averaging = range.Settings().AverageEnabled;
     const int count = range.AverageCounter();
     TFPoints& points = range.MutablePoints();

@@ -251,7 +251,6 @@ public:
     void ApplyGating(std::span<const TComplex> in, std::span<TComplex> out) const;
 
     // Searches and statistics on display values.
-    bool SearchMaxMin(bool maximum, double& position, double from, double to) const;
     // With the marker's settings, from its place; the stimulus that was found.
     std::optional<double> MarkerSearch(const TMarker& marker, TSearchType type, double from, double to) const;
     TTraceStatistics StatisticsAll() const;

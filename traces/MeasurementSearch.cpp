@@ -85,17 +85,6 @@ double TMeasurement::LongestStep() const noexcept {
 
 // ---- Searches
 
-bool TMeasurement::SearchMaxMin(bool maximum, double& position, double from, double to) const {
-    const TTraceAxis axis = Axis();
-    if (axis.First > axis.Last ? from <= to : from >= to) return false;
-    const TTraceCurve& curve = Curve();
-    const TTraceCurve::TPart part = curve.Between(from, to);
-    const auto extreme = maximum ? curve.Maximum(part) : curve.Minimum(part);
-    if (!extreme) return false;
-    position = axis.Fraction(curve.XAt(extreme->Place));
-    return true;
-}
-
 TTraceStatistics TMeasurement::StatisticsAll() const {
     return Curve().Statistics(Curve().Whole());
 }

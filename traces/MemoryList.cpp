@@ -49,11 +49,6 @@ bool TMemoryList::AddMemory(const TFixtParam* network) {
     return true;
 }
 
-bool TMemoryList::LoadMemoryFromFile(const QString& name) {
-    TFixtParam network;
-    return Count() < MaxMemoryCount && network.ReadTouchstone(name) && AddMemoryFromTouchstone(network);
-}
-
 void TMemoryList::DeleteActive() {
     if (Count() == 0) return;
     delete GetActive();

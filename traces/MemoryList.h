@@ -22,10 +22,9 @@ public:
     int ActiveIndex() const noexcept { return FActiveIndex; }
     void SetActiveIndex(int i);
 
-    // False when there are eight already, and where a file cannot be read. The new memory is the active one.
+    // False when there are eight already. The new memory is the active one.
     bool MemorizeData();
     bool AddMemoryFromTouchstone(const TFixtParam& network);
-    bool LoadMemoryFromFile(const QString& name);
     void DeleteActive();
     void DeleteAll();
 

@@ -45,7 +45,6 @@ public:
     void HideTable();
     void ResetTableHeight();
 
-    TRemoteState RemoteState() const noexcept { return FRemoteState; }
     void SetRemoteState(TRemoteState state) override;
 
     // Presses a key of the bar in view: 0 its top key, 1..11 what stands at that place.

@@ -53,13 +53,6 @@ void TrvSmithChart::LinkSmithChartData(const I_SmithChartData* source) {
     SetupParams();
 }
 
-void TrvSmithChart::UnlinkSmithChartData() {
-    FData = nullptr;
-    FDragged.reset();
-    CloseEditor();
-    update();
-}
-
 void TrvSmithChart::SetupParams() {
     if (FData) FData->SetupParamAttrs(FAttributes, FMode);
     UpdateChart();

@@ -54,16 +54,16 @@ public:
 };
 
 // Shows reflection coefficients on a Smith or a polar chart, with markers that can be dragged along the frequency line
-// below it, and whose frequencies can be typed. The wheel zooms.
+// below it, and whose frequencies can be typed. The wheel zooms. It is there for plug-ins that have such data: neither
+// Kavik nor Lumen shows one.
 class TrvSmithChart : public QWidget {
     Q_OBJECT
 public:
     explicit TrvSmithChart(QWidget* parent = nullptr);
     ~TrvSmithChart() override;
 
-    // The source must outlive the link.
+    // The source must outlive the chart.
     void LinkSmithChartData(const I_SmithChartData* source);
-    void UnlinkSmithChartData();
     void UpdateChart();  // the data have changed
 
     void SetType(TscType type);

@@ -39,7 +39,7 @@ TCalRange Terms(const std::vector<double>& frequencies, std::span<const TPortPai
                 terms.SetPortTerm3(s, i, next());
             } else {
                 terms.SetPathTerm1(r, s, i, next());
-                if (isolation) terms.SetPathTerm2(r, s, i, next());
+                if (isolation) terms.PathTerm2().Set(r, s, i, next());
             }
         }
     }

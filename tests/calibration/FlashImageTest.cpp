@@ -55,11 +55,12 @@ TEST_P(FlashImage, IsWrittenAsItIsRead) {
     ASSERT_TRUE(again.CalRange());
     for (const TPortPair pair : Facts.MeasuredPairs) {
         for (const double f : {250.0, 777.7, 1234.5}) {
-            const TPairTerms a = Calibr.CalRange()->InterpolateTerms(pair.Receiver, pair.Source, f);
-            const TPairTerms b = again.CalRange()->InterpolateTerms(pair.Receiver, pair.Source, f);
-            EXPECT_EQ(a.PortTerm1, b.PortTerm1);
-            EXPECT_EQ(a.PathTerm1, b.PathTerm1);
-            EXPECT_NE(a.PortTerm1, 1.0);
+            const TCalRange &a = *Calibr.CalRange(), &b = *again.CalRange();
+            const TComplex tracking = a.InterpolatePortTerms(pair.Source, f).PortTerm1;
+            EXPECT_EQ(tracking, b.InterpolatePortTerms(pair.Source, f).PortTerm1);
+            EXPECT_EQ(a.InterpolatePathTerm1(pair.Receiver, pair.Source, f),
+                      b.InterpolatePathTerm1(pair.Receiver, pair.Source, f));
+            EXPECT_NE(tracking, 1.0);
         }
     }
     for (const double f : {250.0, 777.7, 1234.5}) {

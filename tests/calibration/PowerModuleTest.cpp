@@ -196,12 +196,11 @@ TEST_F(PowerModule, TermsAndReceiverFactorFollowTheFrequency) {
     ASSERT_TRUE(Module.ErrorTerms());
     for (const double f : {0.02, 0.27, 25.5, 849.9999995, 850.0, 850.0000006, 1234.5678, 3449.0, 4800.0}) {
         SCOPED_TRACE(f);
-        const TPairTerms port = Module.ErrorTerms()->InterpolateTerms(0, 0, f);
-        const TPairTerms path = Module.ErrorTerms()->InterpolateTerms(1, 0, f);
+        const TReflectionTerms port = Module.ErrorTerms()->InterpolatePortTerms(0, f);
         EXPECT_LT(std::abs(port.PortTerm1 - TSource::Term(0, f)), 1e-3);
         EXPECT_LT(std::abs(port.PortTerm2 - TSource::Term(1, f)), 1e-3);
         EXPECT_LT(std::abs(port.PortTerm3 - TSource::Term(2, f)), 1e-3);
-        EXPECT_LT(std::abs(path.PathTerm1 - TSource::Term(3, f)), 1e-3);
+        EXPECT_LT(std::abs(Module.ErrorTerms()->InterpolatePathTerm1(1, 0, f) - TSource::Term(3, f)), 1e-3);
         EXPECT_NEAR(20 * std::log10(Module.GetReceiverCorrection(f)), source.Receiver(f), 3e-3);
     }
 }

@@ -27,10 +27,7 @@ TEST(NumericHelpers, StepsAreATenthOfTheDecade) {
     for (const auto& c : cases) EXPECT_DOUBLE_EQ(StepValue(c.Value, c.Rate, c.MinStep), c.Result);
 }
 
-TEST(NumericHelpers, TwoTestsForTheSameNumber) {
-    EXPECT_TRUE(SameFloat(1e-20, 0));
-    EXPECT_FALSE(SameFloat(1, 1 + 1e-13));
-    EXPECT_TRUE(SameFloat(1, 1 + 1e-15));
+TEST(NumericHelpers, RoundingChangesNoValue) {
     EXPECT_TRUE(SameValue(1, 1 + 1e-13));
     EXPECT_TRUE(SameValue(1e9, 1e9 + 1e-4));
     EXPECT_FALSE(SameValue(1e9, 1e9 + 1e-4, 1e-7));

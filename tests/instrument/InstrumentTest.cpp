@@ -33,8 +33,8 @@ TEST(TInstrument, KnowsTheLimitsOfEveryModel) {
         EXPECT_DOUBLE_EQ(instrument.DeviceMinFrequency(), c.MinFrequency);
         EXPECT_DOUBLE_EQ(instrument.DeviceMaxFrequency(), c.MaxFrequency);
         EXPECT_DOUBLE_EQ(instrument.DeviceFrequencyStep(), c.Step);
-        EXPECT_DOUBLE_EQ(instrument.DeviceIFAccuracy(), c.IFAccuracy);
-        EXPECT_DOUBLE_EQ(instrument.DeviceIntermediateFrequency(), c.IntermediateFrequency);
+        EXPECT_DOUBLE_EQ(instrument.Planner().Limits().IFAccuracy, c.IFAccuracy);
+        EXPECT_DOUBLE_EQ(instrument.Planner().Limits().IntermediateFrequency, c.IntermediateFrequency);
         EXPECT_EQ(instrument.DeviceMinPower(), c.MinPower);
         EXPECT_EQ(instrument.DeviceMaxPower(), c.MaxPower);
         EXPECT_EQ(instrument.DeviceDefaultPower(), c.DefaultPower);

@@ -219,7 +219,8 @@ TEST(TSyntZM4800, PlansTheWholeBandOfEveryModel) {
             ASSERT_TRUE(signal);
             const double made = synth.SettingFrequency(*signal);
             ASSERT_NEAR(made, f, 1.001e-6);
-            const auto heterodyne = synth.PlanHeterodynePoint(made + instrument.DeviceIntermediateFrequency());
+            const auto heterodyne =
+                synth.PlanHeterodynePoint(made + instrument.Planner().Limits().IntermediateFrequency);
             ASSERT_TRUE(heterodyne);
             ASSERT_NEAR(synth.SettingFrequency(*heterodyne) - made, 5.037, 3.01e-7);
             for (const TSynthPairSetting& setting : {*signal, *heterodyne}) {

@@ -120,14 +120,11 @@ TEST_F(CalKitsTest, MeasuredDataStandInForTheModel) {
     ASSERT_TRUE(Standard(Thru).SetData(twoPort));
     EXPECT_FALSE(Standard(Thru).SetData(onePort));  // tells nothing of a thru
     EXPECT_FALSE(Standard(Open).SetData({}));
-    TFixtParam elsewhere;
-    elsewhere.SetOnePortData(hz, s, true);
-    EXPECT_FALSE(Standard(Open).SetData(elsewhere));
     // In any order of the frequencies.
     const std::vector<double> mhz{500, 1000, 1500, 2999, 3000, 4000, 2000, 1000};
     const std::vector<TComplex> open = Module.StandardResponse(Open, mhz), thru = Module.StandardResponse(Thru, mhz);
     for (size_t i = 0; i < mhz.size(); ++i) {
-        ExpectNear(open[i], onePort.InterpolateOnePort(mhz[i]), 1e-15);
+        ExpectNear(open[i], onePort.InterpolateTwoPort(mhz[i]).S11, 1e-15);
         ExpectNear(thru[i], twoPort.InterpolateTwoPort(mhz[i]).S21, 1e-15);
     }
     Standard(Open).SetUseDatabaseStd(false);

@@ -22,16 +22,14 @@ TEST(CalRange, TermsFollowMagnitudeAndPhase) {
         terms.SetPortTerm1(0, i, 0.5 * (i + 1));
         terms.SetPathTerm1(1, 0, i, std::polar(1.0, i * std::numbers::pi / 2));
     }
-    ExpectNear(terms.InterpolateTerms(1, 0, 150).PortTerm1, 1);  // no method yet
+    ExpectNear(terms.InterpolatePortTerms(0, 150).PortTerm1, 1);  // no method yet
     terms.SetCalType(0, 0, TCalMethod::FullOnePort);
-    ExpectNear(terms.InterpolateTerms(1, 0, 150).PathTerm1, 1);
+    ExpectNear(terms.InterpolatePathTerm1(1, 0, 150), 1);
     terms.SetCalType(1, 0, TCalMethod::EnhancedResponse);
     for (const auto& [f, magnitude] : {std::pair{50.0, 0.25}, {150.0, 0.75}, {200.0, 1.0}, {400.0, 2.0}}) {
-        const TPairTerms at = terms.InterpolateTerms(1, 0, f);
-        ExpectNear(at.PortTerm1, magnitude);
-        ExpectNear(at.PathTerm1, std::polar(1.0, (f - 100) / 100 * std::numbers::pi / 2));
-        ExpectNear(terms.InterpolatePathTerm1(1, 0, f), at.PathTerm1);
-        ExpectNear(at.PortTerm2, 0);
+        ExpectNear(terms.InterpolatePortTerms(0, f).PortTerm1, magnitude);
+        ExpectNear(terms.InterpolatePortTerms(0, f).PortTerm2, 0);
+        ExpectNear(terms.InterpolatePathTerm1(1, 0, f), std::polar(1.0, (f - 100) / 100 * std::numbers::pi / 2));
     }
     EXPECT_EQ(terms.GetCalTypeLabel(1, 0), u"OP");
 
@@ -40,9 +38,9 @@ TEST(CalRange, TermsFollowMagnitudeAndPhase) {
     const std::vector other{400.0, 50.0, 150.0, 200.0};
     const auto atOther = TermsAt(other, source);
     for (int i = 0; i < 4; ++i) {
-        const TPairTerms at = terms.InterpolateTerms(1, 0, other[static_cast<size_t>(i)]);
-        ExpectNear(atOther->PortTerm1().At(0, 0, i), at.PortTerm1);
-        ExpectNear(atOther->PathTerm1().At(1, 0, i), at.PathTerm1);
+        const double f = other[static_cast<size_t>(i)];
+        ExpectNear(atOther->PortTerm1().At(0, 0, i), terms.InterpolatePortTerms(0, f).PortTerm1);
+        ExpectNear(atOther->PathTerm1().At(1, 0, i), terms.InterpolatePathTerm1(1, 0, f));
     }
     EXPECT_FALSE(atOther->PathTerm2().Has(1, 0));  // costs nothing
     EXPECT_EQ(TermsAt(other, source), atOther);
@@ -110,7 +108,7 @@ TEST(FixtParam, InterpolatesInFilesOfAnyOrder) {
         network.SetOnePortData(hz, s);
         EXPECT_EQ(network.PointCount(), std::ssize(mhz));
         for (double f = 0.25; f < 10; f += 0.25)
-            EXPECT_NEAR(network.InterpolateOnePort(f).real(), ScanFor(mhz, values, f), 1e-9) << f;
+            EXPECT_NEAR(network.InterpolateTwoPort(f).S11.real(), ScanFor(mhz, values, f), 1e-9) << f;
         EXPECT_EQ(network.InterpolateTwoPort(2).S21, TComplex(0));
     }
 }
@@ -119,15 +117,13 @@ TEST(FixtParam, HoldsWholeDataOrNone) {
     const std::vector<double> hz{1e6, 2e6, 3e6};
     const std::vector<TComplex> s{1, 2, 3}, tooFew{1, 2};
     TFixtParam network;
-    EXPECT_EQ(network.InterpolateOnePort(1), TComplex(1e-8));
+    EXPECT_EQ(network.InterpolateTwoPort(1).S11, TComplex(1e-8));
     network.SetOnePortData(hz, tooFew);
     EXPECT_EQ(network.PointCount(), 0);
     network.SetTwoPortData(hz, s, s, tooFew, s);
     EXPECT_EQ(network.PointCount(), 0);
-    network.SetOnePortData(hz, s, true);
+    network.SetOnePortData(hz, s);
     EXPECT_EQ(network.PointCount(), 3);
-    EXPECT_EQ(network.InterpolateOnePort(2, true), TComplex(2));
-    EXPECT_EQ(network.InterpolateOnePort(2, false), TComplex(1e-8));
 }
 
 TEST(FixtParam, ReadsTouchstoneFiles) {

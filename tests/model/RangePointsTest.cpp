@@ -83,7 +83,7 @@ TEST(RangePoints, SettingsMakeTheFrequenciesOfTheirPoints) {
     channel.BuildTables();
     TRange& range = *channel.Range;
     const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
-    const double intermediate = channel.Instrument.DeviceIntermediateFrequency();
+    const double intermediate = channel.Instrument.Planner().Limits().IntermediateFrequency;
     range.SetPoints(1001);
     const TFPoints& points = range.Points();
     ASSERT_EQ(points.Count() + std::ssize(range.MarkedPoints()), 1001);
@@ -253,7 +253,7 @@ TEST(RangePoints, OffsetAdjustmentSweepsOverOnePort) {
     EXPECT_NEAR(points.Frequency[0], 499.84, 1e-9);
     EXPECT_NEAR(points.Frequency[32], 500.16, 1e-9);
     const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
-    const double intermediate = channel.Instrument.DeviceIntermediateFrequency();
+    const double intermediate = channel.Instrument.Planner().Limits().IntermediateFrequency;
     for (size_t i = 0; i < 33; ++i) {
         const auto& setting = SettingsOf(points, 1)[i];
         EXPECT_NEAR(synth.SettingFrequency(setting.SignalPair), 500, 1e-4);

@@ -50,13 +50,14 @@ TEST_P(FactoryCalibration, FindsTheInstrumentsOwnErrorsAndStoresThem) {
     for (const TPortPair pair : Model.Instrument.Device.Facts().MeasuredPairs) {
         for (const double f : {251.0, 777.7, 1234.5}) {
             const TErrorTerms real = Analyzer.ErrorTerms(pair.Receiver + 1, pair.Source + 1, f);
-            const TPairTerms found = terms->InterpolateTerms(pair.Receiver, pair.Source, f);
             if (pair.Receiver == pair.Source) {
+                const TReflectionTerms found = terms->InterpolatePortTerms(pair.Source, f);
                 EXPECT_LT(std::abs(found.PortTerm1 - real.ReflectionTracking), 0.01);
                 EXPECT_LT(std::abs(found.PortTerm2 - real.Directivity), 0.01);
                 EXPECT_LT(std::abs(found.PortTerm3 - real.SourceMatch), 0.01);
             } else {
-                EXPECT_LT(std::abs(found.PathTerm1 - real.TransmissionTracking), 0.05);
+                const TComplex found = terms->InterpolatePathTerm1(pair.Receiver, pair.Source, f);
+                EXPECT_LT(std::abs(found - real.TransmissionTracking), 0.05);
             }
         }
     }

@@ -55,21 +55,18 @@ struct PowerMeter : testing::Test {
 TEST_F(PowerMeter, ReadsWhatTheSourceSendsWithEachSensor) {
     const struct {
         TKind Kind;
-        const char *Type, *Sensor;
-    } cases[] = {{TKind::Nrp, "R&S NRP-Z", "NRP-Z21"},
-                 {TKind::Gpib, "R&S NRVS", "NRV-Z51"},
-                 {TKind::UsbVisa, "Keysight U8481A", "U8481A"}};
+        const char* Sensor;
+    } cases[] = {{TKind::Nrp, "NRP-Z21"}, {TKind::Gpib, "NRV-Z51"}, {TKind::UsbVisa, "U8481A"}};
     for (int type = 0; type < 3; ++type) {
         const auto& c = cases[type];
-        SCOPED_TRACE(c.Type);
+        SCOPED_TRACE(c.Sensor);
         TSimulatedPowerMeter sensor(Analyzer, 1, c.Kind);
         Meter.SetSensorType(type);
-        EXPECT_EQ(Meter.SensorTypeName(), QLatin1String(c.Type));
         EXPECT_EQ(Reading(), "right");
         EXPECT_EQ(Meter.State(), TMeterState::Ready);
         EXPECT_EQ(Meter.SensorName(), QLatin1String(c.Sensor));
         Meter.SetSensorType(type + 1);
-        EXPECT_EQ(Meter.SensorTypeName(), QLatin1String(c.Type)) << "it is in use";
+        EXPECT_EQ(static_cast<int>(Meter.Settings().Type), type) << "it is in use";
 
         EXPECT_FALSE(RunTask(Meter.Zero())) << "there is a signal";
         EXPECT_EQ(Meter.Problem(), QStringLiteral("The power sensor cannot be zeroed while there is a signal"));
@@ -143,6 +140,7 @@ TEST_F(PowerMeter, DoesOneThingAfterTheOther) {
     StartTask(zero(Meter, zeroed));
     Meter.Shutdown();
     EXPECT_FALSE(RunTask(Meter.Open()));
+    EXPECT_TRUE(WaitUntil([&] { return !zeroed; }));
     EXPECT_LT(time.Seconds(), 1);
     EXPECT_THAT(sensor.TakeComplaints(), IsEmpty());
 }
@@ -205,14 +203,13 @@ TEST_F(PowerMeter, RemembersItsSettings) {
     EXPECT_EQ(other.Settings().GpibAddress, 7);
     Meter.SaveSettings(settings);
     other.LoadSettings(settings);
-    EXPECT_EQ(other.SensorTypeName(), QStringLiteral("Keysight U8481A"));
+    EXPECT_EQ(other.Settings().Type, TSensorType::U8481);
     EXPECT_EQ(other.Settings().GpibBoard, 7);
     EXPECT_EQ(other.Settings().GpibAddress, 0);
     EXPECT_EQ(other.Settings().VisaLibrary, QStringLiteral("libvisa.so"));
 
     settings.WriteInteger(QStringLiteral("Power Meter"), QStringLiteral("PowerMeterType"), 7);
     other.LoadSettings(settings);
-    EXPECT_EQ(other.SensorTypeName(), QString());
     EXPECT_FALSE(RunTask(other.Open()));
     EXPECT_EQ(other.State(), TMeterState::Error);
 }

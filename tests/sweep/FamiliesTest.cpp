@@ -142,7 +142,7 @@ TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
             terms.SetPortTerm3(s, i, errors.SourceMatch);
             if (r == s) continue;
             terms.SetPathTerm1(r, s, i, errors.TransmissionTracking);
-            terms.SetPathTerm2(r, s, i, errors.Leakage);
+            terms.PathTerm2().Set(r, s, i, errors.Leakage);
         }
     }
     range.BuildCalRange(std::make_shared<const TCalRange>(terms));

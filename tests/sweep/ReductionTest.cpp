@@ -35,7 +35,7 @@ std::shared_ptr<const TCalRange> Terms(const TErrors& errors, TCalMethod reflect
         terms.SetPortTerm2(0, i, errors.Ed);
         terms.SetPortTerm3(0, i, errors.Es);
         terms.SetPathTerm1(1, 0, i, errors.Et);
-        terms.SetPathTerm2(1, 0, i, errors.Ex);
+        terms.PathTerm2().Set(1, 0, i, errors.Ex);
     }
     terms.SetCalType(0, 0, reflection);
     terms.SetCalType(1, 0, transmission);

@@ -214,6 +214,8 @@ TEST(Memories, ComeFromTouchstoneFiles) {
     file.write("# MHz S RI R 50\n100 0.5 0 0.1 0 0 0 0 0\n1000 0.5 0 0.1 0 0 0 0 0\n");
     file.close();
 
+    TFixtParam network;
+    ASSERT_TRUE(network.ReadTouchstone(name));
     TModel model;
     model.SetTenPoints();
     TMeasurement& trace = model.Trace;
@@ -221,9 +223,7 @@ TEST(Memories, ComeFromTouchstoneFiles) {
         {TMeasMode::S11, 0.5}, {TMeasMode::S21, 0.1}, {TMeasMode::A, 1e-8}};
     for (const auto& [mode, value] : expected) {
         trace.SetMeasType(mode);
-        ASSERT_TRUE(trace.Memories().LoadMemoryFromFile(name));
+        ASSERT_TRUE(trace.Memories().AddMemoryFromTouchstone(network));
         EXPECT_NEAR(trace.Memories().GetActive()->GetSDataPoint(4).real(), value, 1e-12);
     }
-    EXPECT_FALSE(trace.Memories().LoadMemoryFromFile(folder.filePath(u"none.s2p"_s)));
-    EXPECT_EQ(trace.Memories().Count(), 3);
 }

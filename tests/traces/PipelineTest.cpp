@@ -200,12 +200,13 @@ TEST_F(Pipeline, ATransformedTraceShowsItsReflectionInNanosecondsAndMetres) {
     Trace.SetTransformOn(true);
     Trace.SetTransformStart(0);
     Trace.SetTransformStop(20e-9);
-    double position = 0;
-    ASSERT_TRUE(Trace.SearchMaxMin(true, position, Trace.GetStimulusValue(0), Trace.GetStimulusValue(200)));
-    EXPECT_NEAR(Trace.StimulusAtFraction(position), 10, 0.1);
+    Trace.Markers().AddMarker();
+    TMarker& marker = *Trace.Markers().GetActiveMarker();
+    marker.SearchWithType(TSearchType::Maximum);
+    EXPECT_NEAR(marker.Argument(), 10, 0.1);
     Trace.SetTimeDomainUnit(TMetricSystem::Metres);
-    EXPECT_NEAR(Trace.StimulusAtFraction(position), 2.998, 0.03);
-    EXPECT_NEAR(Trace.GetValueAtStimulus(Trace.StimulusAtFraction(position)), 1, 3e-3);
+    EXPECT_NEAR(marker.Argument(), 2.998, 0.03);
+    EXPECT_NEAR(marker.Value(), 1, 3e-3);
 
     // A memory is transformed along, with the gate that it was taken with.
     Trace.SetGatingStart(5e-9);

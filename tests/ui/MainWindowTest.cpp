@@ -154,20 +154,19 @@ TEST(MainWindow, ARemoteClientLocksTheScreen) {
     EXPECT_FALSE(window.plGraphArea->isEnabled());
     type(Qt::Key_F2, Qt::AltModifier);
     type(Qt::Key_Space);
-    EXPECT_EQ(window.RemoteState(), TRemoteState::Locked);
+    EXPECT_EQ(bar(), u"bbRemoteState"_s);
 
     window.SetRemoteState(TRemoteState::Remote);
     type(Qt::Key_Space);
-    EXPECT_EQ(window.RemoteState(), TRemoteState::Remote);
+    EXPECT_EQ(bar(), u"bbRemoteState"_s);
     type(Qt::Key_F2, Qt::AltModifier);
-    EXPECT_EQ(window.RemoteState(), TRemoteState::Local);
     EXPECT_EQ(bar(), u"bbMain"_s);
     EXPECT_TRUE(window.plGraphArea->isEnabled());
 }
 
 TEST(MainWindow, TheTitleNamesTheWantedAnalyzer) {
     TRunningProgram program;
-    program.Window.Keys.EditKey(u"btAnalyzerSerial"_s).OnSetValue(123);
+    dynamic_cast<TVxlEditButton&>(program.Window.Keys.Key(u"btAnalyzerSerial"_s)).OnSetValue(123);
     EXPECT_TRUE(program.Window.windowTitle().endsWith(u"(Demo Mode)  00000123*"));
 }
 
