@@ -17,8 +17,8 @@
 //
 //     build/release/simulated_hardware MODEL [MODULE]
 //
-// MODEL is a row of KnownDevices, MODULE that of a calibration module in procedures/ECalModels.cpp. The program tells how
-// to start PELDO so that it finds them, and takes what is done to the hardware line by line: "help" lists it.
+// MODEL is a row of KnownDevices, MODULE that of a calibration module in procedures/ECalModels.cpp. The program tells
+// how to start PELDO so that it finds them, and takes what is done to the hardware line by line: "help" lists it.
 
 namespace {
 
