@@ -9,6 +9,7 @@
 #include "controls/InplacedEdit.h"
 #include "controls/NumberLine.h"
 #include "controls/TargetWatch.h"
+#include "controls/TypeAhead.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
 #include "foundation/TextConversions.h"
@@ -32,7 +33,10 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     setObjectName(QStringLiteral("DigitalKeyboardFrm"));
     setWindowTitle(FEntry->Caption);
     setAttribute(Qt::WA_DeleteOnClose);
-    setPalette(PanelPalette());
+    QPalette colors = PanelPalette();
+    colors.setColor(QPalette::Highlight, colors.color(QPalette::Link));
+    colors.setColor(QPalette::HighlightedText, TextColorOn(colors.color(QPalette::Link)));
+    setPalette(colors);
 
     const QFontMetrics metrics(font());
     FCellSize = std::max(48, 2 * LineHeight(font()) + 14);
@@ -42,21 +46,15 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     const QRect corner = PlaceOf({columns - 1, LastRow, 1, 1});
     setFixedSize(corner.right() + 1 + Margin, corner.bottom() + 1 + Margin);
 
-    FValue = new TNumberLine(TQuantity::Count, this);  // the unit stands beside it
+    FValue = new TNumberLine(FEntry->Quantity, this);
     FValue->setObjectName(QStringLiteral("value"));
     FValue->setAccessibleName(FEntry->Caption);
     FValue->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     FValue->setFrame(false);
     FValue->setGeometry(PlaceOf({0, 0, columns, 1}));
     FValue->setFont(ScaledFont(font(), 1.5));
-    QPalette display = PanelPalette();
-    display.setColor(QPalette::Highlight, display.color(QPalette::Link));
-    display.setColor(QPalette::HighlightedText, TextColorOn(display.color(QPalette::Link)));
-    FValue->setPalette(display);
-    connect(FValue, &QLineEdit::textChanged, this, [this, display] {
-        FValue->setPalette(display);
-        FTypedLetters.clear();
-    });
+    FValue->installEventFilter(this);
+    connect(FValue, &QLineEdit::textChanged, this, [this] { FTypedLetters.clear(); });
 
     FUnitLabel = new QLabel(FValue);
     FUnitLabel->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
@@ -107,6 +105,7 @@ TDigitalKeyboardFrm::TDigitalKeyboardFrm(QWidget* owner, TValueEntry entry)
     });
     if (const QChar typed = TTypedCharacter::Take(); !typed.isNull()) FValue->Type(typed);
     FValue->setFocus();
+    IgnoreSecondClick(*this);
 }
 
 void TDigitalKeyboardFrm::Open() {
@@ -139,10 +138,17 @@ void TDigitalKeyboardFrm::ChooseUnit(size_t index) {
     for (size_t i = 0; i < FUnitKeys.size(); ++i) FUnitKeys[i]->SetChecked(i == index);
 }
 
-void TDigitalKeyboardFrm::TypeUnitLetter(QChar letter) {
-    const std::optional<TTypedUnit> typed = TypeUnit(FTypedLetters, letter, FEntry->Quantity);
-    for (size_t i = 0; typed && i < FUnits.size(); ++i)
-        if (FactorOf(i) == typed->Factor) ChooseUnit(i);
+// Whether the key chooses a unit.
+bool TDigitalKeyboardFrm::TypeUnit(const QKeyEvent& key) {
+    for (const QString& before : {FTypedLetters, QString()}) {  // it may begin another unit
+        const std::optional<TTypedUnit> unit = FValue->FindUnit(before, key);
+        if (!unit || FUnits.empty()) continue;
+        FTypedLetters = before + key.text();
+        for (size_t i = 0; i < FUnits.size(); ++i)
+            if (FactorOf(i) == unit->Factor) ChooseUnit(i);
+        return true;
+    }
+    return false;
 }
 
 // What a unit is in the quantity's own one.
@@ -155,14 +161,9 @@ void TDigitalKeyboardFrm::Apply() {
         reject();
         return;
     }
-    const std::optional<double> value = TextTimesUnit(FValue->text(), FUnits.empty() ? 1 : FactorOf(FUnit));
-    if (!value) {
-        QPalette warning = FValue->palette();
-        warning.setColor(QPalette::Base, PanelPalette().color(QPalette::ToolTipBase));
-        warning.setColor(QPalette::Text, PanelPalette().color(QPalette::BrightText));
-        FValue->setPalette(warning);
-        return;
-    }
+    const std::optional<double> value =
+        TextToValue(FValue->text(), FEntry->Quantity, FUnits.empty() ? 1 : FactorOf(FUnit));
+    if (!value) return FValue->MarkWrong(true);
     const auto entry = FEntry;
     accept();
     if (!entry->TargetAlive || entry->TargetAlive()) entry->OnSetValue(*value);
@@ -173,8 +174,13 @@ void TDigitalKeyboardFrm::keyPressEvent(QKeyEvent* event) {
         GuardedEvent([this] { Apply(); });
     else if (event->key() == Qt::Key_Escape)
         reject();
-    else if (const QString typed = event->text(); typed.size() == 1 && !FValue->Type(typed.front()))
-        TypeUnitLetter(typed.front());
+    else if (const QString typed = event->text(); typed.size() == 1 && typed.front().isPrint() && !TypeUnit(*event))
+        FValue->Type(typed.front());
+}
+
+bool TDigitalKeyboardFrm::eventFilter(QObject* watched, QEvent* event) {
+    return (watched == FValue && event->type() == QEvent::KeyPress && TypeUnit(static_cast<QKeyEvent&>(*event))) ||
+           QDialog::eventFilter(watched, event);
 }
 
 TInplacedEdit* OpenValueEditor(bool useDigitalPanel, QWidget* mainForm, QWidget* owner, const QRect& place,

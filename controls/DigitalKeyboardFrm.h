@@ -26,6 +26,7 @@ public:
     void Open();  // returns at once
 
 protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
@@ -34,7 +35,7 @@ private:
                             std::function<void()> press);
     QRect PlaceOf(const QRect& cells) const;
     void ChooseUnit(size_t index);
-    void TypeUnitLetter(QChar letter);
+    bool TypeUnit(const QKeyEvent& key);
     double FactorOf(size_t unit) const;
     void Apply();
 

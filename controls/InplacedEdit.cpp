@@ -52,12 +52,13 @@ private:
     bool FUp;
 };
 
-// A pasted text may have several lines, a name has one.
+// A pasted text may have several lines, a name has one. That of a spreadsheet's cell ends with one.
 class TOneLineValidator : public QValidator {
 public:
     using QValidator::QValidator;
 
     State validate(QString& input, int& position) const override {
+        while (input.endsWith(u'\n') || input.endsWith(u'\r')) input.chop(1);
         input.replace(QStringLiteral("\r\n"), QStringLiteral(" "));
         input.replace(u'\n', u' ').replace(u'\r', u' ');
         position = std::min(position, static_cast<int>(input.size()));
@@ -98,6 +99,7 @@ TInplacedEdit::TInplacedEdit(QWidget* owner, const QRect& place, TTextEntry entr
       FTextEntry(std::make_shared<TTextEntry>(std::move(entry))),
       FPlace(OnSurface(owner, parentWidget(), place)) {
     auto* const line = new QLineEdit(FTextEntry->Text, this);
+    line->setPlaceholderText(FTextEntry->Caption);
     line->setValidator(new TOneLineValidator(line));
     line->setSelection(static_cast<int>(line->text().size()), static_cast<int>(-line->text().size()));
     Open(line, FTextEntry->Caption, color);
@@ -122,6 +124,9 @@ void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& 
     palette.setColor(QPalette::Base, background);
     palette.setColor(QPalette::Text, text);
     palette.setColor(QPalette::WindowText, text);
+    QColor hint = text;
+    hint.setAlpha(128);
+    palette.setColor(QPalette::PlaceholderText, hint);
     palette.setColor(QPalette::Highlight, panel.color(light ? QPalette::Link : QPalette::Button));
     palette.setColor(QPalette::HighlightedText, TextColorOn(palette.color(QPalette::Highlight)));
     setPalette(palette);
@@ -139,6 +144,7 @@ void TInplacedEdit::Open(QLineEdit* line, const QString& caption, const QColor& 
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* now) {
         if (now && now != window()->windowHandle() && now->type() != Qt::Popup) Commit();
     });
+    IgnoreSecondClick(*this);
     WatchTarget(*this, FEntry ? FEntry->TargetAlive : FTextEntry->TargetAlive, [this] { Close(false, true); });
     show();
     raise();
@@ -238,18 +244,18 @@ void TInplacedEdit::EndStep() {
     ShowValue(entry->OnGetValue());
 }
 
-// Whether the letter belongs to a unit of the quantity.
-bool TInplacedEdit::TypeUnit(QChar letter) {
+// Whether the key belongs to a unit behind the number. One that leaves no doubt ends the entry.
+bool TInplacedEdit::TypeUnit(const QKeyEvent& key) {
     const QString text = FNumber->text();
     qsizetype end = text.size();
     while (end > 0 && text[end - 1].isLetter()) --end;
-    QString letters = text.mid(end);
-    const std::optional<TTypedUnit> unit = ::TypeUnit(letters, letter, FEntry->Quantity);
-    if (!unit) return false;
-    const std::optional<double> value = TextTimesUnit(text.left(end), unit->Factor);
-    if (!value) return true;
+    // Behind a value that is only shown, another unit takes the place of its own.
+    const QString letters = FNumber->Touched() ? text.mid(end) : QString();
+    const std::optional<TTypedUnit> unit = FNumber->FindUnit(letters, key);
+    const std::optional<double> value = unit ? TextTimesUnit(text.left(end), unit->Factor) : std::nullopt;
+    if (!value) return false;
     if (!unit->IsCertain) {
-        FNumber->TypeText(text.left(end) + letters);
+        FNumber->TypeText(text.left(end) + letters + key.text());
         return true;
     }
     if (FNumber->Touched() || ValueToText(*value, FEntry->Quantity) != text) {
@@ -259,6 +265,16 @@ bool TInplacedEdit::TypeUnit(QChar letter) {
     IgnoreRestOfUnit();
     Close(true, true);
     return true;
+}
+
+// Enter does not leave a text behind that is no number: people would believe that it was taken.
+bool TInplacedEdit::Accept() {
+    const bool wrong = FNumber && FNumber->Touched() && !TextToValue(FNumber->text(), FEntry->Quantity);
+    if (wrong)
+        FNumber->MarkWrong(true);
+    else
+        Close(true, true);
+    return !wrong;
 }
 
 void TInplacedEdit::Close(bool apply, bool giveFocusBack) {
@@ -288,7 +304,7 @@ bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
     switch (event.key()) {
         case Qt::Key_Return:
         case Qt::Key_Enter:
-            Close(true, true);
+            Accept();
             return true;
         case Qt::Key_Escape:
             Close(false, true);
@@ -297,7 +313,7 @@ bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
         case Qt::Key_Backtab: {
             // To the next cell of a table; elsewhere it ends the entry as Enter does.
             const QPointer<QWidget> owner = parentWidget();
-            Close(true, true);
+            if (!Accept()) return true;
             QKeyEvent key(event.type(), event.key(), event.modifiers());
             if (owner && owner->hasFocus()) QApplication::sendEvent(owner, &key);
             return true;
@@ -322,10 +338,7 @@ bool TInplacedEdit::HandleKey(const QKeyEvent& event) {
         default:
             break;
     }
-    const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    const QString typed = event.text();
-    if (command || typed.size() != 1) return false;
-    return TypeUnit(typed.front());
+    return TypeUnit(event);
 }
 
 bool TInplacedEdit::eventFilter(QObject* watched, QEvent* event) {

@@ -24,7 +24,8 @@ struct TTextEntry {
 // and removes itself. What nobody touched is never applied: the text shown is rounded.
 //
 // Numbers: a unit typed behind the number applies it as soon as its letters leave no doubt ("2.5g"); the arrow and page
-// keys, the wheel and the buttons at the right step the value. Escape leaves without applying.
+// keys, the wheel and the buttons at the right step the value. Enter leaves only with a number, Escape always and
+// without applying.
 class TInplacedEdit : public QWidget {
     Q_OBJECT
 public:
@@ -55,8 +56,9 @@ private:
     void FitIntoOwner();
     void AddStepButtons();
     bool HandleKey(const QKeyEvent& event);
+    bool Accept();
     void Close(bool apply, bool giveFocusBack);
-    bool TypeUnit(QChar letter);
+    bool TypeUnit(const QKeyEvent& key);
 
     void ShowValue(double value);
     void Step(int rate);

@@ -47,6 +47,7 @@ std::optional<TQuantity> FindQuantity(const QString& unit) {
     using enum TQuantity;
     static const QHash<QString, TQuantity> units{
         {u"number"_s, Number},
+        {u"scaled"_s, Scaled},
         {u"count"_s, Count},
         {u"%"_s, Percent},
         {u"Hz"_s, Hertz},
@@ -61,6 +62,7 @@ std::optional<TQuantity> FindQuantity(const QString& unit) {
         {u"dBm"_s, Dbm},
         {u"mW"_s, Milliwatts},
         {u"Ohm"_s, Ohms},
+        {u"GOhm/s"_s, GigaohmsPerSecond},
         {u"S"_s, Siemens},
         {u"deg"_s, Degrees},
     };

@@ -38,8 +38,9 @@ class TVxlSpeedButton;
 //     edit           unit=U get=H set=H step=H press=H   delayed
 //     text           accept=H press=H
 //
-// U says what a bare number is: number, count, %, Hz, s, ns, ps, m, ft, dB, dB/m, dB/GHz, dBm, mW, Ohm, S, deg, or the
-// name of a handler that tells it. Only a number takes multipliers, others take their own units.
+// U says what a bare number is: number, scaled (in the power of ten of the caption), count, %, Hz, s, ns, ps, m, ft,
+// dB, dB/m, dB/GHz, dBm, mW, Ohm, GOhm/s, S, deg, or the name of a handler that tells it. Only a number takes
+// multipliers, others take their own units.
 //
 // What is left out: click is the key's name + "Click" for a key without link, and radio= of the bar for a radio key
 // without link; get and set are the name + "GetValue" and "SetValue"; press is "btMouseDown" on values; accept is the

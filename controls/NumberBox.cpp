@@ -3,7 +3,7 @@
 #include <QKeyEvent>
 #include <cmath>
 
-#include "foundation/TextConversions.h"
+#include "controls/ValueEntry.h"
 
 namespace {
 
@@ -42,7 +42,11 @@ private:
 
 }  // namespace
 
-TNumberBox::TNumberBox(QWidget* parent) : QLineEdit(parent) {}
+TNumberBox::TNumberBox(QWidget* parent, TQuantity quantity) : QLineEdit(parent), FQuantity(quantity) {}
+
+std::optional<double> TNumberBox::Value() const {
+    return TextToValue(text(), FQuantity);
+}
 
 void TNumberBox::SetText(const QString& text) {
     FKeptText = text;
@@ -55,15 +59,15 @@ void TNumberBox::UndoEdit() {
 
 void TNumberBox::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
-    if (ParseFloatAnySeparator(text())) FKeptText = text();
+    if (Value()) FKeptText = text();
 }
 
 double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack) {
-    std::optional<double> value = ParseFloatAnySeparator(box.text());
+    std::optional<double> value = box.Value();
     if (!value) {
         box.UndoEdit();
         if (focusBack) box.setFocus();
-        value = ParseFloatAnySeparator(box.text());
+        value = box.Value();
     }
     return absolute ? std::abs(value.value_or(0)) : value.value_or(0);
 }

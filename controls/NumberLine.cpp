@@ -1,82 +1,59 @@
 #include "controls/NumberLine.h"
 
 #include <QKeyEvent>
-#include <QValidator>
 #include <utility>
 
-#include "controls/ValueEntry.h"
+#include "controls/ControlLook.h"
 
-using namespace Qt::StringLiterals;
+static bool IsCharacter(const QKeyEvent& key) {
+    const bool command = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    return !command && key.text().size() == 1 && key.text().front().isPrint();
+}
 
-namespace {
-
-constexpr qsizetype LongestNumber = 15;
-
-// Lets through what is or may become a number, and so keeps pasted texts out.
-class TNumberValidator : public QValidator {
-public:
-    TNumberValidator(TQuantity quantity, QObject* parent) : QValidator(parent), FQuantity(quantity) {}
-
-    State validate(QString& input, int& position) const override {
-        input.replace(u',', u'.');
-        while (!input.isEmpty() && input.front().isSpace()) {
-            input.remove(0, 1);
-            position = std::max(0, position - 1);
-        }
-        while (!input.isEmpty() && input.back().isSpace()) input.chop(1);
-        position = std::min(position, static_cast<int>(input.size()));
-        if (TextToValue(input, FQuantity)) return Acceptable;
-        // "", "-", "." and "1E" on the way to a number.
-        return TextToValue(input + u'0', FQuantity) ? Intermediate : Invalid;
-    }
-
-private:
-    TQuantity FQuantity;
-};
-
-}  // namespace
-
-TNumberLine::TNumberLine(TQuantity quantity, QWidget* parent) : QLineEdit(parent) {
+TNumberLine::TNumberLine(TQuantity quantity, QWidget* parent) : QLineEdit(parent), FQuantity(quantity) {
     setInputMethodHints(Qt::ImhFormattedNumbersOnly);
-    setValidator(new TNumberValidator(quantity, this));
     connect(this, &QLineEdit::textEdited, this, [this] { FTouched = true; });
+    connect(this, &QLineEdit::textChanged, this, [this] { MarkWrong(!IsOnTheWay()); });
+}
+
+// "", "-", "." and "1E" may become numbers.
+bool TNumberLine::IsOnTheWay() const {
+    return TextToValue(text(), FQuantity) || TextToValue(text() + u'0', FQuantity);
+}
+
+void TNumberLine::MarkWrong(bool wrong) {
+    QPalette colors;  // those of the editor around it
+    if (wrong) {
+        colors.setColor(QPalette::Base, PanelPalette().color(QPalette::ToolTipBase));
+        colors.setColor(QPalette::Text, PanelPalette().color(QPalette::BrightText));
+    }
+    setPalette(colors);
 }
 
 void TNumberLine::ShowNumber(const QString& text) {
     setText(text);
     // The caret in front: a narrow cell shows the leading digits.
     setSelection(static_cast<int>(text.size()), static_cast<int>(-text.size()));
+    MarkWrong(false);
     FTouched = false;
 }
 
-bool TNumberLine::Type(QChar character) {
-    const QString rest = hasSelectedText() ? QString(text()).remove(selectionStart(), selectionLength()) : text();
-    const QString sign = std::exchange(FMinusBegins, false) && rest.isEmpty() ? QStringLiteral("-") : QString();
-    if (character >= u'0' && character <= u'9') {
-        if (rest.size() < LongestNumber) insert(sign + character);
-    } else if (character == u'.' || character == u',') {
-        if (!rest.contains(u'.')) insert(sign + u'.');
-    } else if (character.toUpper() == u'E') {
-        // Dropped in the middle, 2E9 would become 29.
-        if (!rest.isEmpty() && rest.back().isDigit() && !rest.contains(u'E') && cursorPosition() == text().size())
-            insert(u"E"_s);
-    } else if (character == u'-' && !hasSelectedText() && text().endsWith(u'E')) {
-        insert(u"-"_s);
-    } else if (character == u'-') {
+void TNumberLine::Type(QChar character) {
+    const bool replaced = selectedText() == text();
+    const bool minusBegins = std::exchange(FMinusBegins, false) && replaced;
+    if (character == u'-' && (replaced || !text().endsWith(u'E', Qt::CaseInsensitive))) {
         const int position = cursorPosition();
         const int shift = text().startsWith(u'-') ? -1 : 1;
-        const bool whole = selectedText() == text();
         const bool butSign = shift < 0 && selectedText() == text().mid(1);
         setText(shift < 0 ? text().mid(1) : u'-' + text());
         setCursorPosition(std::max(0, position + shift));
         // What was to be replaced still is, but for the sign.
-        if (whole || butSign) setSelection(shift > 0 ? 1 : 0, static_cast<int>(text().size()));
-        FMinusBegins = whole && shift < 0;
+        if (replaced || butSign) setSelection(shift > 0 ? 1 : 0, static_cast<int>(text().size()));
+        FMinusBegins = replaced && shift < 0;
     } else {
-        return false;
+        insert((minusBegins ? QStringLiteral("-") : QString()) + (character == u',' ? u'.' : character));
     }
     FTouched = true;
-    return true;
 }
 
 void TNumberLine::TypeText(const QString& text) {
@@ -92,12 +69,18 @@ void TNumberLine::Erase(bool everything) {
     FTouched = true;
 }
 
+std::optional<TTypedUnit> TNumberLine::FindUnit(const QString& letters, const QKeyEvent& key) const {
+    const QString typed = key.text();
+    if (!IsCharacter(key)) return {};
+    // "+5" and "1E+6"
+    const bool isSign = typed == u'+' && (selectedText() == text() || text().endsWith(u'E', Qt::CaseInsensitive));
+    if (key.modifiers() & Qt::KeypadModifier && !isSign) return FindKeypadUnit(typed.front(), FQuantity);
+    return ::FindUnit(letters + typed, FQuantity);
+}
+
 void TNumberLine::keyPressEvent(QKeyEvent* event) {
-    const QString typed = event->text();
-    const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    if (!command && typed.size() == 1 && typed.front().isPrint()) {
-        event->setAccepted(Type(typed.front()));
-    } else {
+    if (IsCharacter(*event))
+        Type(event->text().front());
+    else
         QLineEdit::keyPressEvent(event);
-    }
 }

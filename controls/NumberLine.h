@@ -1,11 +1,12 @@
 #pragma once
 
 #include <QLineEdit>
+#include <optional>
 
-#include "foundation/Units.h"
+#include "controls/ValueEntry.h"
 
-// The entry line of the value editors: takes nothing but a number, with "," for "." and "-" as a switch. A unit of the
-// quantity may stand behind a text that is pasted or set.
+// The entry line of the value editors. It takes whatever is typed or pasted, so that nothing becomes another number by
+// what was left out, and shows in the warning colours what is none. "," is ".", and "-" a switch.
 class TNumberLine : public QLineEdit {
     Q_OBJECT
 public:
@@ -17,20 +18,21 @@ public:
     // Whether anybody typed since ShowNumber().
     bool Touched() const noexcept { return FTouched; }
 
-    // A digit, ".", ",", "-" or the "E" of an exponent, as if typed. Returns whether it is one of them, also when it
-    // has no place in the number.
-    bool Type(QChar character);
+    void Type(QChar character);          // at the caret
+    void TypeText(const QString& text);  // in place of everything
+    void Erase(bool everything);         // or the character before the caret, or what is selected
+    void MarkWrong(bool wrong);          // until the text changes
 
-    // Replaces everything, as if typed.
-    void TypeText(const QString& text);
-
-    // The character before the caret, what is selected, or everything.
-    void Erase(bool everything);
+    // The unit that `letters` behind the number and this key are; none if the key belongs to the number.
+    std::optional<TTypedUnit> FindUnit(const QString& letters, const QKeyEvent& key) const;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    bool IsOnTheWay() const;
+
+    const TQuantity FQuantity;
     bool FTouched = false;
     // "-" has made a negative number positive. When digits replace that, they are typed with their own minus: "-5" is
     // -5, whatever stood there.

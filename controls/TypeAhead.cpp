@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
+#include <QWidget>
 
 namespace {
 
@@ -24,9 +25,10 @@ protected:
         const QString typed = key.text();
         if (typed.isEmpty() && key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) return false;
         const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-        const bool isLetter = !typed.isEmpty() && typed.front().isLetter();
+        // "Hz", "Ohm/s", "B / Div"
+        const bool isUnit = !typed.isEmpty() && (typed.front().isLetter() || typed == u'/' || typed == u' ');
         const bool command = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        const bool ignored = !command && (isReturn || isLetter || !FOnlyUnit);
+        const bool ignored = !command && (isReturn || isUnit || !FOnlyUnit);
         if ((FOnlyUnit && !ignored) || isReturn || key.key() == Qt::Key_Escape)
             End();
         else
@@ -44,6 +46,21 @@ private:
     const bool FOnlyUnit;
 };
 
+class TSecondClick : public QObject {
+public:
+    explicit TSecondClick(QWidget& editor) : QObject(&editor) {
+        for (QWidget* const part : editor.findChildren<QWidget*>()) part->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        FPressed = FPressed || event->type() == QEvent::MouseButtonPress;
+        return event->type() == QEvent::MouseButtonDblClick && !FPressed;
+    }
+
+private:
+    bool FPressed = false;  // a click of its own
+};
+
 void Ignore(bool onlyUnit) {
     static QPointer<TTypeAhead> now;
     delete now;
@@ -58,4 +75,8 @@ void IgnoreTyping() {
 
 void IgnoreRestOfUnit() {
     Ignore(true);
+}
+
+void IgnoreSecondClick(QWidget& editor) {
+    new TSecondClick(editor);
 }

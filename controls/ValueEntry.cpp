@@ -6,6 +6,9 @@
 
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
+
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -20,8 +23,6 @@ constexpr TMultiplier Multipliers[] = {
     {u"kKкК", 3},   {u"MМ", 6},    {u"GgГг", 9}, {u"TtТт", 12},  {u"mм", -3},
     {u"uU~µμ", -6}, {u"nNнН", -9}, {u"pп", -12}, {u"fFфФ", -15},
 };
-constexpr QStringView KeypadSigns = u"/*+";
-
 // The power of ten that a number is, if it is one.
 std::optional<int> PowerOfTen(double x) {
     const double exponent = std::log10(x);
@@ -53,10 +54,6 @@ std::optional<double> FindMultiple(int exponent, TQuantity quantity) {
 }
 
 std::optional<double> FindMultiplier(QChar letter, TQuantity quantity) {
-    if (const int sign = 3 * static_cast<int>(KeypadSigns.indexOf(letter) + 1)) {
-        const std::optional<double> big = FindMultiple(sign, quantity);
-        return big ? big : FindMultiple(-sign, quantity);
-    }
     // Nobody means millihertz: the other letter case will do where only that names a unit.
     for (const QChar c : {letter, letter.isUpper() ? letter.toLower() : letter.toUpper()})
         for (const TMultiplier& multiplier : Multipliers)
@@ -65,19 +62,39 @@ std::optional<double> FindMultiplier(QChar letter, TQuantity quantity) {
     return {};
 }
 
-std::optional<TTypedUnit> FindTypedUnit(QStringView letters, TQuantity quantity) {
-    const TMeasureUnit* found = nullptr;
-    int fitting = 0;
-    for (const TMeasureUnit& unit : Units().Of(quantity)) {
-        if (!unit.Name.startsWith(letters, Qt::CaseInsensitive)) continue;
-        ++fitting;
-        if (!found || unit.Name.size() == letters.size()) found = &unit;
+// Letters that would do as another unit of the quantity, but are the sign of one that it does not have.
+bool IsForeignUnit(QStringView letters, TQuantity quantity) {
+    // Milliohms are no megaohms, and a metre is no mile.
+    return (quantity == TQuantity::Ohms && (letters.startsWith(u'm') || letters.startsWith(u'м'))) ||
+           (quantity == TQuantity::Feet && letters.compare(u'm', Qt::CaseInsensitive) == 0);
+}
+
+// The letters behind a number as the tables of units spell them, without the "/Div" of scales.
+QString Spelled(QStringView letters) {
+    QString unit = letters.toString().remove(u' ');
+    for (const auto& [sign, spelling] :
+         {std::pair(u"µ"_s, u"u"_s), {u"μ"_s, u"u"_s}, {u"Ω"_s, u"Ohm"_s}, {u"Ω"_s, u"Ohm"_s}, {u"deg"_s, u"°"_s}})
+        unit.replace(sign, spelling);
+    const qsizetype slash = unit.indexOf(u'/');
+    for (const QString& division : {TranslateText(u"/Div"_s), u"/Div"_s})
+        if (slash >= 0 && division.startsWith(unit.mid(slash), Qt::CaseInsensitive)) return unit.left(slash);
+    return unit;
+}
+
+// A number without a unit is in that of its field. One of quite another size was written in seconds or farads by a
+// program, and needs its unit.
+bool IsInOwnUnit(double value, TQuantity quantity) {
+    constexpr double least = 1e-6, most = 1e6;
+    switch (quantity) {
+        case TQuantity::Scaled:
+        case TQuantity::Nanoseconds:
+        case TQuantity::Picoseconds:
+            return value == 0 || std::abs(value) >= least;
+        case TQuantity::GigaohmsPerSecond:
+            return std::abs(value) <= most;
+        default:
+            return true;
     }
-    if (fitting == 1 || (found && found->Name.size() == letters.size()))
-        return TTypedUnit{found->Multiplier / TUnits::InBaseUnit(quantity), fitting == 1};
-    if (letters.size() != 1) return {};
-    const std::optional<double> factor = FindMultiplier(letters.front(), quantity);
-    return factor ? std::optional(TTypedUnit{*factor, fitting == 0}) : std::nullopt;
 }
 
 }  // namespace
@@ -104,6 +121,26 @@ void StepFrequency(double& hertz, int rate, double least) noexcept {
     hertz = StepValue(hertz, rate, least);
 }
 
+std::optional<TTypedUnit> FindUnit(QStringView typed, TQuantity quantity) {
+    const QString letters = Spelled(typed);
+    if (letters.isEmpty() || IsForeignUnit(letters, quantity)) return {};
+    const TMeasureUnit* found = nullptr;
+    bool isWhole = false;
+    int fitting = 0;
+    for (const TMeasureUnit& unit : Units().Of(quantity)) {
+        const auto fits = [&](QStringView name) { return name.startsWith(letters, Qt::CaseInsensitive); };
+        if (!fits(unit.Name) && !fits(unit.Symbol)) continue;
+        ++fitting;
+        const bool whole = letters.size() == (fits(unit.Name) ? unit.Name : unit.Symbol).size();
+        if (!found || whole) found = &unit;
+        isWhole = isWhole || whole;
+    }
+    if (fitting == 1 || isWhole) return TTypedUnit{found->Multiplier / TUnits::InBaseUnit(quantity), fitting == 1};
+    if (letters.size() != 1) return {};
+    const std::optional<double> factor = FindMultiplier(letters.front(), quantity);
+    return factor ? std::optional(TTypedUnit{*factor, fitting == 0}) : std::nullopt;
+}
+
 std::optional<double> TextTimesUnit(QStringView text, double unit) {
     if (const std::optional<int> exponent = PowerOfTen(unit)) return ParseNumber(text, *exponent);
     std::optional<double> value = ParseNumber(text, 0);
@@ -111,24 +148,26 @@ std::optional<double> TextTimesUnit(QStringView text, double unit) {
     return value && std::isfinite(*value) ? value : std::nullopt;
 }
 
-std::optional<double> TextToValue(QStringView text, TQuantity quantity) {
-    text = Trim(text);
-    qsizetype end = text.size();
-    while (end > 0 && !text[end - 1].isDigit() && text[end - 1] != u'.' && text[end - 1] != u',') --end;
-    const QStringView letters = Trim(text.mid(end));
-    if (letters.isEmpty()) return ParseNumber(text, 0);
-    const std::optional<TTypedUnit> unit = FindTypedUnit(letters, quantity);
-    return unit ? TextTimesUnit(text.left(end), unit->Factor) : std::nullopt;
+std::optional<double> TextToValue(QStringView text, TQuantity quantity, double unit) {
+    const QString typed = PlainNumber(text);
+    qsizetype end = typed.size();
+    while (end > 0 && !typed[end - 1].isDigit() && typed[end - 1] != u'.' && typed[end - 1] != u',') --end;
+    const QStringView number = QStringView(typed).left(end);
+    const QString letters = Spelled(QStringView(typed).mid(end));
+    if (letters.isEmpty()) {
+        const std::optional<double> value = TextTimesUnit(number, unit);
+        return value && IsInOwnUnit(*value, quantity) ? value : std::nullopt;
+    }
+    const std::optional<TTypedUnit> written = FindUnit(letters, quantity);
+    return written ? TextTimesUnit(number, written->Factor) : std::nullopt;
 }
 
-std::optional<TTypedUnit> TypeUnit(QString& letters, QChar letter, TQuantity quantity) {
-    for (const QString& typed : {letters + letter, QString(letter)}) {
-        const std::optional<TTypedUnit> unit = FindTypedUnit(typed, quantity);
-        if (!unit) continue;
-        letters = typed;
-        return unit;
-    }
-    return {};
+std::optional<TTypedUnit> FindKeypadUnit(QChar sign, TQuantity quantity) {
+    const int exponent = 3 * static_cast<int>(QStringView(u"/*+").indexOf(sign) + 1);
+    if (exponent == 0) return {};
+    std::optional<double> factor = FindMultiple(exponent, quantity);
+    if (!factor) factor = FindMultiple(-exponent, quantity);
+    return factor ? std::optional(TTypedUnit{*factor, true}) : std::nullopt;
 }
 
 TTypedCharacter::TTypedCharacter(QChar character) noexcept {

@@ -23,9 +23,10 @@ struct TValueEntry {
 // The text in which a value is offered for editing: "1.5G" for 1.5 GHz, "10u" for 10 us, plain numbers for the rest.
 QString ValueToText(double value, TQuantity quantity);
 
-// What was typed, as a value: a number, "," for a point allowed, and perhaps one of the quantity's units in any letter
-// case: "800mhz", "-20 dBm". Nothing if it isn't a finite number, or has another unit.
-std::optional<double> TextToValue(QStringView text, TQuantity quantity);
+// What was typed or pasted, as a value: a number as people and programs write it, and perhaps one of the quantity's
+// units in any letter case: "800mhz", "-20 dBm", "5 dB/Div". Nothing if it isn't a finite number, has another unit, or
+// can hardly be meant in the unit of the field. `unit` is what a number without one is in.
+std::optional<double> TextToValue(QStringView text, TQuantity quantity, double unit = 1);
 
 // One step of every frequency entry: a tenth of the decade, at least `least` Hz.
 void StepFrequency(double& hertz, int rate, double least = 0.01) noexcept;
@@ -39,10 +40,12 @@ struct TTypedUnit {
     bool IsCertain = false;  // whatever letters follow; "m" may go on to "mm"
 };
 
-// Takes one more letter behind a number; it may also begin another unit in the place of `letters`. The beginning of a
-// unit's name is enough, and so is its multiplier letter in either alphabet. "/", "*" and "+" of the numeric keypad are
-// k, M, G or, where the units are small ones, m, u, n. Nothing is taken if the quantity doesn't know it.
-std::optional<TTypedUnit> TypeUnit(QString& letters, QChar letter, TQuantity quantity);
+// The beginning of a unit's name is enough, and so is its multiplier letter in either alphabet. Nothing if the quantity
+// has no such unit.
+std::optional<TTypedUnit> FindUnit(QStringView letters, TQuantity quantity);
+
+// "/", "*" and "+" of the numeric keypad are k, M, G or, where the units are small ones, m, u, n.
+std::optional<TTypedUnit> FindKeypadUnit(QChar sign, TQuantity quantity);
 
 // While a grid reports a typed character, the editor that is opened meanwhile takes it as its first input.
 class TTypedCharacter {

@@ -1,5 +1,6 @@
 #include "foundation/TextConversions.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -115,8 +116,9 @@ std::optional<double> ParseFloat(QByteArrayView text) noexcept {
     return ReadFloat(text.begin(), text.end());
 }
 
-std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept {
-    return ParseFloatAnySeparator(TAscii(Trim(text)));
+std::optional<double> ParseFloatAnySeparator(QStringView text) {
+    const auto value = ParseFloatAnySeparator(TAscii(Trim(text)));
+    return value ? value : ParseFloatAnySeparator(TAscii(Trim(PlainNumber(text))));
 }
 
 std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept {
@@ -128,6 +130,19 @@ std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept {
     std::copy(text.begin(), text.end(), copy.begin());
     copy[static_cast<size_t>(comma - text.begin())] = '.';  // with a second one it is not a number anyway
     return ParseFloat(QByteArrayView(copy.data(), text.size()));
+}
+
+QString PlainNumber(QStringView text) {
+    QString plain = text.toString();
+    for (QChar& c : plain) {
+        if (c.isSpace()) c = u' ';
+        if (QStringView(u"−–‑").contains(c)) c = u'-';
+    }
+    // Whole groups only: nobody knows what "12 34" is.
+    static const QRegularExpression groups(QStringLiteral("^ *[+-]?\\d{1,3}((?: \\d{3})+)(?! ?\\d)"));
+    if (const QRegularExpressionMatch match = groups.match(plain); match.hasMatch())
+        plain.replace(match.capturedStart(1), match.capturedLength(1), match.captured(1).remove(u' '));
+    return plain;
 }
 
 QString FormatGeneral(double value, int digits) {

@@ -24,9 +24,14 @@ std::optional<int> ParseInteger(QByteArrayView text) noexcept;
 std::optional<double> ParseFloat(QStringView text) noexcept;
 std::optional<double> ParseFloat(QByteArrayView text) noexcept;
 
-// As ParseFloat, blanks around it allowed and "," taken like ".".
-std::optional<double> ParseFloatAnySeparator(QStringView text) noexcept;
+// As ParseFloat, blanks around it allowed and "," taken like ".". The first reads what people type and paste: it also
+// knows the signs and blanks of PlainNumber().
+std::optional<double> ParseFloatAnySeparator(QStringView text);
 std::optional<double> ParseFloatAnySeparator(QByteArrayView text) noexcept;
+
+// A number that may come from a data sheet, a spreadsheet or a web page, with a unit or without: its minus signs and
+// blanks become those of a keyboard, and "1 000 000" loses the blanks between its groups.
+QString PlainNumber(QStringView text);
 
 // The general form: up to `digits` significant digits without trailing zeros; plain from 0.0001 up to 1E15, else with
 // "E", as in 1E-5 or 2.5E15. With 15 digits it is the form of settings files; 17 digits give every double back.

@@ -14,7 +14,7 @@ struct TDefinition {
 };
 
 // In the order of the members of TUnits.
-const std::array<std::vector<TDefinition>, 14> Definitions{{
+const std::array<std::vector<TDefinition>, 15> Definitions{{
     {{1e9, u"GHz"}, {1e6, u"MHz"}, {1e3, u"kHz"}, {1, u"Hz"}},
     {{1, u"s"}, {1e-3, u"ms"}, {1e-6, u"us"}, {1e-9, u"ns"}, {1e-12, u"ps"}},
     {{1, u"m"}, {0.01, u"cm"}, {0.001, u"mm"}},
@@ -29,6 +29,7 @@ const std::array<std::vector<TDefinition>, 14> Definitions{{
     {{1, u"\u00B0"}},
     {{1, u"%"}},
     {{1, u"dB/GHz"}},
+    {{1e9, u"GOhm/s"}},
 }};
 
 constexpr qsizetype LongestName = 7;
@@ -59,8 +60,9 @@ void TUnits::Rebuild() {
     for (size_t i = 0; i < FTables.size(); ++i) {
         FTables[i].clear();
         for (const TDefinition& unit : Definitions[i]) {
-            const QString name = QString::fromUtf16(unit.Name);
-            FTables[i].push_back({unit.Multiplier, name.isEmpty() ? name : TranslateText(name).left(LongestName)});
+            const QString symbol = QString::fromUtf16(unit.Name);
+            const QString name = symbol.isEmpty() ? symbol : TranslateText(symbol).left(LongestName);
+            FTables[i].push_back({unit.Multiplier, name, symbol});
         }
     }
 }
@@ -80,6 +82,7 @@ QString TUnits::FormatWithUnit(int digits, const TUnitTable& table, double x) {
 const TUnitTable& TUnits::Of(TQuantity quantity) const noexcept {
     switch (quantity) {
         case TQuantity::Number:
+        case TQuantity::Scaled:
         case TQuantity::Count:
             break;
         case TQuantity::Percent:
@@ -106,6 +109,8 @@ const TUnitTable& TUnits::Of(TQuantity quantity) const noexcept {
             return PowerMilliwattUnits;
         case TQuantity::Ohms:
             return ResistanceUnits;
+        case TQuantity::GigaohmsPerSecond:
+            return LineLossUnits;
         case TQuantity::Siemens:
             return ConductanceUnits;
         case TQuantity::Degrees:
@@ -115,7 +120,16 @@ const TUnitTable& TUnits::Of(TQuantity quantity) const noexcept {
 }
 
 double TUnits::InBaseUnit(TQuantity quantity) noexcept {
-    return quantity == TQuantity::Nanoseconds ? 1e-9 : quantity == TQuantity::Picoseconds ? 1e-12 : 1;
+    switch (quantity) {
+        case TQuantity::Nanoseconds:
+            return 1e-9;
+        case TQuantity::Picoseconds:
+            return 1e-12;
+        case TQuantity::GigaohmsPerSecond:
+            return 1e9;
+        default:
+            return 1;
+    }
 }
 
 const QString& TUnits::NameOf(TQuantity quantity) const noexcept {

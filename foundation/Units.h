@@ -8,7 +8,8 @@
 // A unit of a table: its value in the base unit of the table, and its name as shown.
 struct TMeasureUnit {
     double Multiplier = 1;
-    QString Name;  // at most 7 characters
+    QString Name;    // at most 7 characters
+    QString Symbol;  // the name in English, as data sheets have it in any language
 };
 
 // From the largest unit to the smallest.
@@ -17,6 +18,7 @@ using TUnitTable = std::vector<TMeasureUnit>;
 // What a number is, named after the unit that it is in when none stands behind it.
 enum class TQuantity : uint8_t {
     Number,  // without unit
+    Scaled,  // in a small power of ten that its caption tells, such as 1e-15 F
     Count,
     Percent,
     Hertz,
@@ -31,6 +33,7 @@ enum class TQuantity : uint8_t {
     Dbm,
     Milliwatts,
     Ohms,
+    GigaohmsPerSecond,
     Siemens,
     Degrees,
 };
@@ -58,7 +61,7 @@ public:
     const QString& NameOf(TQuantity quantity) const noexcept;  // of its own unit
 
 private:
-    std::array<TUnitTable, 14> FTables;
+    std::array<TUnitTable, 15> FTables;
 
 public:
     const TUnitTable& FrequencyUnits = FTables[0];        // Hz
@@ -75,6 +78,7 @@ public:
     const TUnitTable& DegreeUnits = FTables[11];         // degree
     const TUnitTable& PercentUnits = FTables[12];        // %
     const TUnitTable& PowerSlopeUnits = FTables[13];     // dB/GHz
+    const TUnitTable& LineLossUnits = FTables[14];       // ohm/s
 };
 
 TUnits& Units();

@@ -56,12 +56,14 @@ TEST(GaugeTest, StaysBetweenNothingAndAll) {
 }
 
 TEST(NumberBoxTest, GoesBackToItsLastNumber) {
-    TNumberBox box;
+    TNumberBox box(nullptr, TQuantity::Decibels);
     const struct {
         const char16_t *Kept, *Typed, *Shown;
         double Value;
-    } cases[] = {
-        {u"12", u"1,5", u"1,5", 1.5}, {u"12", u"abc", u"12", 12}, {u"12", u"-3", u"-3", 3}, {u"", u"abc", u"", 0}};
+    } cases[] = {{u"12", u"1,5", u"1,5", 1.5},
+                 {u"12", u"abc", u"12", 12},
+                 {u"12", u"−3 dB", u"−3 dB", 3},
+                 {u"", u"abc", u"", 0}};
     for (const auto& c : cases) {
         box.SetText(QString::fromUtf16(c.Kept));
         box.setText(QString::fromUtf16(c.Typed));

@@ -99,31 +99,24 @@ TEST(ValueEntryTest, WholeNumbersSurviveTheirText) {
 TEST(ValueEntryTest, LettersAreUnderstoodWhileTheyAreTyped) {
     const struct {
         TQuantity Quantity;
-        const char16_t *Before, *Letter, *Letters;
+        const char16_t* Letters;
         double Factor;
         bool IsCertain;
     } cases[] = {
-        {Hertz, u"", u"m", u"m", 1e6, true},
-        {Hertz, u"k", u"M", u"M", 1e6, true},
-        {Metres, u"", u"m", u"m", 1, false},
-        {Metres, u"m", u"m", u"mm", 0.001, true},
-        {Dbm, u"", u"d", u"d", 1, true},
-        {Hertz, u"", u"*", u"*", 1e6, true},
-        {Seconds, u"", u"*", u"*", 1e-6, true},
-        {Number, u"", u"п", u"п", 1e-12, true},
-        {Nanoseconds, u"", u"p", u"p", 1e-3, true},
+        {Hertz, u"m", 1e6, true}, {Metres, u"m", 1, false},    {Metres, u"mm", 0.001, true},
+        {Dbm, u"d", 1, true},     {Number, u"п", 1e-12, true}, {Nanoseconds, u"p", 1e-3, true},
     };
     for (const auto& c : cases) {
-        QString letters = QString::fromUtf16(c.Before);
-        const std::optional<TTypedUnit> unit = TypeUnit(letters, *c.Letter, c.Quantity);
+        const std::optional<TTypedUnit> unit = FindUnit(c.Letters, c.Quantity);
         SCOPED_TRACE(QString::fromUtf16(c.Letters).toStdString());
         ASSERT_TRUE(unit);
-        EXPECT_EQ(letters, QString::fromUtf16(c.Letters));
         EXPECT_DOUBLE_EQ(unit->Factor, c.Factor);
         EXPECT_EQ(unit->IsCertain, c.IsCertain);
     }
-    QString letters;
-    EXPECT_FALSE(TypeUnit(letters, u'p', Count));
-    EXPECT_FALSE(TypeUnit(letters, u'm', Dbm));
-    EXPECT_FALSE(TypeUnit(letters, u'x', Number));
+    EXPECT_FALSE(FindUnit(u"p", Count));
+    EXPECT_FALSE(FindUnit(u"m", Dbm));
+    EXPECT_FALSE(FindUnit(u"x", Number));
+    EXPECT_DOUBLE_EQ(FindKeypadUnit(u'*', Hertz)->Factor, 1e6);
+    EXPECT_DOUBLE_EQ(FindKeypadUnit(u'*', Seconds)->Factor, 1e-6);
+    EXPECT_FALSE(FindKeypadUnit(u'5', Hertz));
 }

@@ -28,6 +28,7 @@ TEST(TextConversions, GeneralFormIsThatOfSettingsFiles) {
 
 TEST(TextConversions, ReadsNumbersAndNothingElse) {
     EXPECT_EQ(ParseFloatAnySeparator(u" 2,5 "), 2.5);
+    EXPECT_EQ(ParseFloatAnySeparator(u"\u00A0−1\u202F234,5 "), -1234.5);
     EXPECT_EQ(ParseFloat(QStringView(u"+1.5E3")), 1500);
     EXPECT_EQ(ParseFloat(QStringView(u"1e-999")), 0);
     for (const char16_t* text :
