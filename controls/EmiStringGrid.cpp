@@ -397,8 +397,7 @@ void TEmiStringGrid::keyPressEvent(QKeyEvent* event) {
         // Enter held down in an editor must not open the next one.
         if (enter && event->isAutoRepeat()) return;
         const QChar character = enter ? QChar(13) : typed.front();
-        const bool number = QStringView(u"0123456789-.,").contains(character);
-        const TTypedCharacter ready(number ? character : QChar());
+        const TTypedCharacter ready(enter ? QChar() : character);
         GuardedEvent([&] { OnKeyPress(character); });
         return;
     }

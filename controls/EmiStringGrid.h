@@ -19,7 +19,7 @@ public:
     // A click on a data cell, or the keyboard, has set the current cell; a click fires also when it was current before.
     TSlot<> OnClick;
     TSlot<> OnDblClick;
-    // Every typed character, and Enter as 13. An editor that is opened here on a digit, "-", "." or "," starts with it.
+    // Every typed character, and Enter as 13. An editor that is opened here starts with the character.
     TSlot<QChar> OnKeyPress;
 
     // For long tables: the texts of the data cells, and of row titles that were not set, asked for only when they are

@@ -56,6 +56,7 @@ TInplacedListBox::TInplacedListBox(QWidget* owner, std::function<void(int index)
     FList->installEventFilter(this);
     auto* const layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
+    layout->setSizeConstraint(QLayout::SetNoConstraint);  // the usual least size is more than two rows
     layout->addWidget(FList);
     setFocusProxy(FList);
 

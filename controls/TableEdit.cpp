@@ -3,12 +3,15 @@
 #include <QStyle>
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "controls/Border.h"
+#include "controls/ControlLook.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/EmiStringGrid.h"
 #include "controls/InplacedEdit.h"
 #include "controls/InplacedListBox.h"
+#include "foundation/Errors.h"
 #include "foundation/ProgramServices.h"
 #include "foundation/Translate.h"
 
@@ -34,10 +37,19 @@ TTableEdit::TTableEdit(const QString& name, const QString& caption, std::functio
         return row <= FTable.RowCount() ? FTable.Columns[static_cast<size_t>(column - 1)].Text(row - 1) : QString();
     });
     Grid->OnClick.Set([this] { CellClicked(); });
-    Grid->OnDblClick.Set([this] { OpenEditor(); });
-    Grid->OnKeyPress.Set([this](QChar key) {
-        if (key == u'\r' || key.isDigit() || key == u'-' || key == u'.' || key == u',') OpenEditor();
+    Grid->OnDblClick.Set([this] {
+        if (!EditorAs<TTable::TAction>()) OpenEditor();
     });
+    Grid->OnKeyPress.Set([this](QChar key) {
+        const bool begins = EditorAs<TTable::TText>()     ? key != u' '
+                            : EditorAs<TTable::TNumber>() ? key.isDigit() || QStringView(u"+-.,").contains(key)
+                                                          : false;
+        if (key == u'\r' || begins) OpenEditor();
+    });
+    // A mark has no editor that a second click could open.
+    connect(Grid, &QAbstractItemView::clicked, this, Guarded([this] {
+                if (EditorAs<TTable::TAction>()) OpenEditor();
+            }));
 }
 
 void TTableEdit::Refresh() {
@@ -105,10 +117,17 @@ void TTableEdit::StartRow(int row) {
 
 void TTableEdit::CellClicked() {
     const QPoint cell(Grid->Col(), Grid->Row());
-    if (std::exchange(FLastCell, cell) == cell)
+    if (std::exchange(FLastCell, cell) == cell && !EditorAs<TTable::TAction>())
         OpenEditor();
     else
         OnSelect();
+}
+
+// What edits the current column, if it is of this kind.
+template <class T>
+const T* TTableEdit::EditorAs() const {
+    const auto column = static_cast<size_t>(Grid->Col() - 1);
+    return column < FTable.Columns.size() ? std::get_if<T>(&FTable.Columns[column].Editor) : nullptr;
 }
 
 void TTableEdit::OpenEditor() {
@@ -142,14 +161,24 @@ void TTableEdit::Open(const TTable::TNumber& column, int row, const QRect& cell)
     entry.OnSetValue = [set = column.Set, row](double value) { set(row, value); };
     if (column.Step) entry.OnIncrement = [step = column.Step, row](double& value, int rate) { step(row, value, rate); };
     entry.DelayedIncrement = true;
-    entry.TargetAlive = IsRowAlive();
+    // Nor does a number of decibels become one of degrees when a remote client changes the format of the trace.
+    const auto quantity = [this, at = static_cast<size_t>(Grid->Col() - 1)] {
+        const TTable now = FSource();
+        const auto* const number =
+            at < now.Columns.size() ? std::get_if<TTable::TNumber>(&now.Columns[at].Editor) : nullptr;
+        return number ? std::optional(number->Quantity) : std::nullopt;
+    };
+    entry.TargetAlive = [isRowAlive = IsRowAlive(), quantity, present = entry.Quantity] {
+        return isRowAlive() && quantity() == present;
+    };
     OpenValueEditor(UseDigitalPanel(), window(), Grid, cell, Qt::white, std::move(entry));
 }
 
 void TTableEdit::Open(const TTable::TChoice& column, int row, const QRect& cell) {
     const auto select = [set = column.Set, row](int item) { set(row, item); };
-    auto* const list =
-        new TInplacedListBox(Grid, select, Qt::black, Qt::white, cell.width(), cell.bottom() + 1, cell.left());
+    const QPalette& panel = PanelPalette();
+    auto* const list = new TInplacedListBox(Grid, select, panel.color(QPalette::Text), panel.color(QPalette::Base),
+                                            cell.width(), cell.bottom() + 1, cell.left());
     for (const QString& item : column.Items) list->AddString(item);
     list->SetItemIndex(column.Get(row));
     list->TargetAlive = IsRowAlive();

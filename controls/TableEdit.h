@@ -50,8 +50,8 @@ struct TTable {
     std::function<void()> Append;
 };
 
-// A frame that shows a table. A second click on a cell, a double click, Enter or a typed digit opens the editor of the
-// cell; what it accepts goes straight to the model. Keys beside the frame add and delete rows.
+// A frame that shows a table. A second click on a cell, a double click, Enter or the first typed character opens the
+// editor of the cell; what it accepts goes straight to the model. Keys beside the frame add and delete rows.
 class TTableEdit : public QFrame {
     Q_OBJECT
 public:
@@ -79,6 +79,8 @@ private:
     void FitColumns();
     int WidestText(const TTable::TColumn& column) const;
     void CellClicked();
+    template <class T>
+    const T* EditorAs() const;
     void OpenEditor();
     void Open(const TTable::TNumber& column, int row, const QRect& cell);
     void Open(const TTable::TChoice& column, int row, const QRect& cell);

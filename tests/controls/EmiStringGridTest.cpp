@@ -67,7 +67,7 @@ TEST_F(EmiStringGridTest, TellsClicksAndKeysOnDataCells) {
 }
 
 TEST_F(EmiStringGridTest, ATypedCharacterStartsTheEditor) {
-    for (const auto& [typed, shown] : {std::pair{'7', u"7"_s}, {'-', u"10"_s}, {',', u"."_s}, {'x', u"-10"_s}}) {
+    for (const auto& [typed, shown] : {std::pair{'7', u"7"_s}, {'-', u"10"_s}, {',', u"."_s}, {'x', u"x"_s}}) {
         Grid.setFocus();
         Grid.OnKeyPress.Set([this](QChar) { OpenEditor(-10); });
         QTest::keyClick(&Grid, typed);

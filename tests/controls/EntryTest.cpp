@@ -3,9 +3,11 @@
 #include <QClipboard>
 #include <QLineEdit>
 
+#include "controls/ControlLook.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/InplacedEdit.h"
 #include "controls/InplacedListBox.h"
+#include "controls/NumberLine.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlEditButton.h"
 #include "tests/controls/Window.h"
@@ -60,20 +62,12 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
         Qt::Key End;
         TApplied Applied;
     } cases[] = {
-        {1234567891.234, "", Qt::Key_Return, {}},
-        {300, "25", Qt::Key_Return, {25}},
-        {300, "25", Qt::Key_Escape, {}},
-        {300, "2,5x", Qt::Key_Return, {2.5}},
-        {300, "1.2.3", Qt::Key_Return, {1.23}},
-        {300, "-", Qt::Key_Return, {-300}},
-        {-10, "-", Qt::Key_Return, {10}},
-        {30, "-55", Qt::Key_Return, {-55}},
-        {30, "--5", Qt::Key_Return, {5}},
-        {-10, "-5.5", Qt::Key_Return, {-5.5}},
-        {300, "1234567890123456", Qt::Key_Return, {123456789012345}},
-        {300, "2.5e9", Qt::Key_Return, {2.5e9}},
-        {300, "-5E-7e", Qt::Key_Return, {-5e-7}},
-        {300, "2e", Qt::Key_Return, {}},
+        {1234567891.234, "", Qt::Key_Return, {}}, {300, "25", Qt::Key_Return, {25}},
+        {300, "25", Qt::Key_Escape, {}},          {300, "-", Qt::Key_Return, {-300}},
+        {-10, "-", Qt::Key_Return, {10}},         {30, "-55", Qt::Key_Return, {-55}},
+        {30, "--5", Qt::Key_Return, {5}},         {-10, "-5.5", Qt::Key_Return, {-5.5}},
+        {300, "2.5e9", Qt::Key_Return, {2.5e9}},  {300, "1E-6", Qt::Key_Return, {1e-6}},
+        {300, "2e", Qt::Key_Escape, {}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Typed);
@@ -89,6 +83,88 @@ TEST_F(EntryTest, OnlyWhatWasTypedIsApplied) {
     }
 }
 
+// Typed or pasted, on the key or on the keypad: what people and programs write gives that value, or stays in sight.
+TEST_F(EntryTest, NoNumberBecomesAnother) {
+    using enum TQuantity;
+    const std::optional<double> none;
+    const struct {
+        TQuantity Quantity;
+        const char16_t* Text;
+        std::optional<double> Value;
+    } cases[] = {
+        {Hertz, u"1E+6", 1e6},
+        {Hertz, u"+1e6", 1e6},
+        {Hertz, u"2,5 GHz", 2.5e9},
+        {Hertz, u"2.4\u00A0GHz", 2.4e9},
+        {Hertz, u"1 000 000", 1e6},
+        {Hertz, u"1\u202F000\u202F000 Hz", 1e6},
+        {Hertz, u"1234567890123456", 1234567890123456},
+        {Hertz, u"1.5\n", 1.5},
+        {Hertz, u"12 34", none},
+        {Hertz, u"1.000,5", none},
+        {Hertz, u"1,000,000", none},
+        {Hertz, u"5x10^9", none},
+        {Hertz, u"5*10", none},
+        {Hertz, u"201 pts", none},
+        {Seconds, u"10\u00A0µs", 1e-5},
+        {Seconds, u"10 μs", 1e-5},
+        {Decibels, u"−3.5\u00A0dB", -3.5},
+        {Decibels, u"5 dB/Div", 5},
+        {Number, u"0.5/", 0.5},
+        {Number, u"1E−3", 1e-3},
+        {Degrees, u"45 deg", 45},
+        {Degrees, u"45 °", 45},
+        {Ohms, u"50 Ω", 50},
+        {Ohms, u"5 mOhm", none},
+        {Feet, u"5 m", none},
+        {GigaohmsPerSecond, u"2.3GOhm/s", 2.3},
+        {GigaohmsPerSecond, u"2.3 GΩ/s", 2.3},
+        {GigaohmsPerSecond, u"2.3E9", none},
+        {Picoseconds, u"3.1785E-11", none},
+        {Picoseconds, u"3.1785E-11 s", 31.785},
+        {Scaled, u"-310.13", -310.13},
+        {Scaled, u"49.43f", none},
+        {Scaled, u"4.943E-14", none},
+        {Count, u"201", 201},
+    };
+    for (const auto& c : cases) {
+        const QString text = QString::fromUtf16(c.Text);
+        for (const bool keypad : {false, true}) {
+            for (const bool pasted : {false, true}) {
+                SCOPED_TRACE(text.toStdString() + (keypad ? ", keypad" : "") + (pasted ? ", pasted" : ""));
+                Window.activateWindow();
+                Other.show();
+                Other.setFocus();
+                ASSERT_TRUE(WaitUntil([&] { return Other.hasFocus(); }));
+                TTestWindow::Press(Qt::Key_Escape);  // nothing is left of the case before
+                Applied.clear();
+                TValueEntry entry = Entry(1);
+                entry.Quantity = c.Quantity;
+                OpenValueEditor(keypad, &Window, &Window, Place, {}, entry);
+                const auto line = [] { return qobject_cast<TNumberLine*>(QApplication::focusWidget()); };
+                ASSERT_TRUE(WaitUntil([&] { return line() != nullptr; }));
+                if (pasted) {
+                    QApplication::clipboard()->setText(text);
+                    TTestWindow::Press(Qt::Key_V, Qt::ControlModifier);
+                } else {
+                    for (const QChar key : text)
+                        QTest::sendKeyEvent(QTest::Click, QApplication::focusWidget(), Qt::Key_unknown, key, {});
+                }
+                TTestWindow::Press(Qt::Key_Return);
+                ASSERT_EQ(Applied.size(), c.Value ? 1u : 0u);
+                if (c.Value) {
+                    EXPECT_DOUBLE_EQ(Applied[0], *c.Value);
+                } else {
+                    ASSERT_TRUE(line()) << "it stays";
+                    EXPECT_EQ(line()->palette().color(QPalette::Base), PanelPalette().color(QPalette::ToolTipBase));
+                    TTestWindow::Press(Qt::Key_Escape);
+                }
+                ASSERT_TRUE(WaitUntil([&] { return !line(); }));
+            }
+        }
+    }
+}
+
 TEST_F(EntryTest, AUnitAppliesAsSoonAsItIsCertain) {
     using enum TQuantity;
     const struct {
@@ -101,9 +177,8 @@ TEST_F(EntryTest, AUnitAppliesAsSoonAsItIsCertain) {
         {Hertz, 300, "25M", false, {25e6}},   {Hertz, 300, "1.001k", false, {1001}},
         {Hertz, 300, "800mhz", false, {8e8}}, {Hertz, 1.5e9, "M", false, {1.5e6}},
         {Hertz, 1.5e9, "G", false, {}},       {Seconds, 300, "2u", false, {2e-6}},
-        {Number, 300, "5/", false, {5000}},   {Dbm, -10, "-20dBm", false, {-20}},
-        {Metres, 3, "5m", true, {5}},         {Metres, 3, "5mm", false, {0.005}},
-        {Count, 51, "201 pts", true, {201}},  {Dbm, -10, "-20m", true, {-20}},
+        {Dbm, -10, "-20dBm", false, {-20}},   {Metres, 3, "5m", true, {5}},
+        {Metres, 3, "5mm", false, {0.005}},   {Number, 300, "5k", false, {5000}},
     };
     Other.show();
     Other.setFocus();
@@ -230,14 +305,45 @@ TEST_F(EntryTest, AHeldButtonGetsFaster) {
     EXPECT_EQ(Applied[16], 35);
 }
 
-TEST_F(EntryTest, OnlyNumbersArePasted) {
-    for (const auto& [pasted, shown] : {std::pair{u" 1,5 "_s, u"1.5"_s}, {u"two"_s, u"300"_s}}) {
-        Open(300);
-        QApplication::clipboard()->setText(pasted);
-        TTestWindow::Press(Qt::Key_V, Qt::ControlModifier);
-        EXPECT_EQ(Line()->text(), shown);
-        Editor->Cancel();
+// "+" is a sign, too.
+TEST_F(EntryTest, TheNumericKeypadHasMultipliers) {
+    for (const auto& [typed, value] : {std::pair("5+", 5e9), {"5*", 5e6}, {"1E+6", 1e6}, {"+7", 7.0}}) {
+        Applied.clear();
+        Open(300, false, TQuantity::Hertz);
+        for (const char* key = typed; *key; ++key)
+            QTest::keyClick(QApplication::focusWidget(), *key, *key == 'E' ? Qt::NoModifier : Qt::KeypadModifier);
+        if (IsOpen()) TTestWindow::Press(Qt::Key_Return);
+        EXPECT_EQ(Applied, TApplied{value}) << typed;
     }
+}
+
+// The second click meets what the first one has opened.
+TEST_F(EntryTest, ADoubleClickOpensTheEditorAndNoMore) {
+    TVxlButtonBar bar(&Window);
+    auto* const key = new TVxlEditButton;
+    bar.AddButton(key);
+    bar.SetTopmost();
+    const TValueEntry entry = Entry(300);
+    key->OnGetValue = entry.OnGetValue;
+    key->OnSetValue = entry.OnSetValue;
+    key->OnIncrement = entry.OnIncrement;
+    const auto press = [](QWidget* target, QEvent::Type type) {
+        const QPoint place = target->rect().center();
+        for (const QEvent::Type now : {type, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(now, place, target->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, {});
+            QApplication::sendEvent(target, &event);
+        }
+    };
+    press(key, QEvent::MouseButtonPress);
+    press(key, QEvent::MouseButtonDblClick);
+    Editor = key->findChild<TInplacedEdit*>();
+    ASSERT_TRUE(IsOpen());
+    auto* const up = Editor->findChild<QWidget*>(u"up"_s);
+    press(up, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(Applied, TApplied{});
+    press(up, QEvent::MouseButtonPress);
+    press(up, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(Applied, (TApplied{301, 302}));
 }
 
 TEST_F(EntryTest, ATextIsAppliedWhenItIsAnother) {
@@ -252,7 +358,7 @@ TEST_F(EntryTest, ATextIsAppliedWhenItIsAnother) {
     TTestWindow::Press(Qt::Key_Return);
     EXPECT_EQ(applied, QStringList{});
     open();
-    QApplication::clipboard()->setText(u"A long name of\r\nthe filter that grows over its place"_s);
+    QApplication::clipboard()->setText(u"A long name of\r\nthe filter that grows over its place\n"_s);
     TTestWindow::Press(Qt::Key_V, Qt::ControlModifier);
     EXPECT_GT(Editor->width(), Place.width());
     EXPECT_NEAR(Editor->geometry().center().x(), Editor->x() > 0 ? Place.center().x() : Editor->width() / 2, 1);
@@ -378,7 +484,8 @@ TEST_F(EntryTest, APickListOffersAllItems) {
     QPointer<TInplacedListBox> list = open(13, 3);
     ASSERT_TRUE(WaitUntil([&] { return list->isVisible(); }));
     EXPECT_EQ(list->geometry().bottom() + 1, Window.mapToGlobal(QPoint(0, 350)).y());
-    EXPECT_GE(list->height(), 13 * 24);
+    const int height = list->height() - 2;
+    EXPECT_GE(height, 13 * 24);
     QTest::keyClick(list->focusProxy(), Qt::Key_Down);
     QTest::keyClick(list->focusProxy(), Qt::Key_Return);
     EXPECT_EQ(chosen, std::vector<int>{4});
@@ -390,6 +497,10 @@ TEST_F(EntryTest, APickListOffersAllItems) {
         QTest::keyClick(list->focusProxy(), key);
         EXPECT_TRUE(WaitUntil([&] { return !list; }));
     }
+    list = open(2, -1);
+    ASSERT_TRUE(WaitUntil([&] { return list->isVisible(); }));
+    EXPECT_EQ(list->height() - 2, height / 13 * 2) << "no room is left over";
+    list->close();
     list = open(0, -1);
     EXPECT_TRUE(WaitUntil([&] { return !list; }));
     EXPECT_EQ(chosen.size(), 1u);

@@ -4,6 +4,7 @@
 
 #include <QScrollBar>
 #include <algorithm>
+#include <functional>
 
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/EmiStringGrid.h"
@@ -41,7 +42,7 @@ protected:
         table.Append = [this] { Rows.push_back({}); };
         table.Columns = {
             {u"Frequency"_s, [this](int row) { return QString::number(At(row).Frequency); },
-             TTable::TNumber{TQuantity::Hertz, [this](int row) { return At(row).Frequency; },
+             TTable::TNumber{Quantity, [this](int row) { return At(row).Frequency; },
                              [this](int row, double hz) { At(row).Frequency = hz; },
                              [](int, double& hz, int rate) { hz += rate; }}},
             {u"Type"_s, [this, types](int row) { return types[At(row).Type]; },
@@ -63,6 +64,7 @@ protected:
     }
 
     uint64_t Owner = 1;
+    TQuantity Quantity = TQuantity::Hertz;
     std::vector<TRow> Rows{{u"Low"_s, 100, 1}, {u"High"_s, 200, 2}};
     int Chosen = 0;
     TTestWindow Window;
@@ -105,6 +107,23 @@ TEST_F(TableFrameTest, EachColumnHasItsEditor) {
     EXPECT_EQ(Rows[1].Frequency, 5000);
 }
 
+TEST_F(TableFrameTest, TypingBeginsWithTheFirstCharacterAndAMarkWithOneClick) {
+    Go(2, 0);
+    TTestWindow::Type("Lab 7-16");
+    TTestWindow::Press(Qt::Key_Return);
+    EXPECT_EQ(Rows[0].Name, u"Lab 7-16"_s);
+    Go(0, 0);
+    TTestWindow::Type("x");
+    EXPECT_FALSE(EditorIsOpen());
+
+    const TEmiStringGrid& grid = *Frame.Grid;
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                      grid.viewport()->mapFrom(&grid, grid.CellRect(4, 2).center()));
+    EXPECT_EQ(Chosen, 1);
+    TTestWindow::Press(Qt::Key_Up);
+    EXPECT_EQ(Chosen, 1) << "the keyboard only passes";
+}
+
 TEST_F(TableFrameTest, TheKeypadTakesThePlaceOfTheEditor) {
     Properties.SetUseDigitalPanel(true);
     Go(0, 0);
@@ -137,16 +156,17 @@ TEST_F(TableFrameTest, TheBlankRowOfAnEmptyTableBecomesTheFirst) {
 }
 
 TEST_F(TableFrameTest, AnEntryEndsWithItsRowAndItsTable) {
-    for (const bool otherTable : {false, true}) {
+    const std::function<void()> changes[] = {[this] { Quantity = TQuantity::Degrees; },
+                                             [this] { Rows.erase(Rows.begin()); },
+                                             [this] {
+                                                 ++Owner;
+                                                 Frame.Refresh();
+                                             }};
+    for (const auto& change : changes) {
         Go(0, 0);
         TTestWindow::Type("9");
         ASSERT_TRUE(EditorIsOpen());
-        if (otherTable) {
-            ++Owner;
-            Frame.Refresh();
-        } else {
-            Rows.erase(Rows.begin());
-        }
+        change();
         EXPECT_TRUE(WaitUntil([&] { return !EditorIsOpen(); }));
         EXPECT_NE(Rows[0].Frequency, 9);
     }
