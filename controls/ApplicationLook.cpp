@@ -1,6 +1,7 @@
 #include "controls/ApplicationLook.h"
 
 #include <QApplication>
+#include <QFileDialog>
 #include <QPainter>
 #include <QProxyStyle>
 
@@ -11,6 +12,13 @@ namespace {
 class TStyle : public QProxyStyle {
 public:
     TStyle() : QProxyStyle(QStringLiteral("Fusion")) {}
+
+    // Whoever chooses the name of a file must not delete or rename others by a wrong key, whoever opens the dialog.
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override {
+        QProxyStyle::polish(widget);
+        if (auto* const dialog = qobject_cast<QFileDialog*>(widget)) dialog->setOption(QFileDialog::ReadOnly);
+    }
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* result) const override {
@@ -42,6 +50,7 @@ public:
 
 void SetApplicationLook() {
     QApplication::setStyle(new TStyle);
+    QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);  // those of a desktop delete folders, too
     // What the display settings ask for is not free to be shipped; this one is as wide and as easy to read.
     QFont::insertSubstitution(QStringLiteral("Tahoma"), QStringLiteral("DejaVu Sans"));
     QPalette colors = PanelPalette();

@@ -10,7 +10,7 @@
 #include <QRegularExpressionValidator>
 #include <QTreeView>
 
-#include "controls/MessageBoxes.h"
+#include "controls/SaveDialog.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
 #include "program/FileKinds.h"
@@ -45,22 +45,19 @@ QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool s
     // Of a name with quotation marks, such as that of a 2" pipe, the dialog would take a part.
     if (auto* const edit = dialog.findChild<QLineEdit*>(); edit && save)
         edit->setValidator(new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[^\"]*")), edit));
-    dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-    dialog.setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
     dialog.setDefaultSuffix(TFileKinds::GetKindExtension(kind).mid(1));
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& chosen) {
         dialog.setDefaultSuffix(TFileKinds::NameToSave(kind, {}, filter, chosen).mid(1));
     });
-    while (dialog.exec() == QDialog::Accepted) {
-        const QString typed = dialog.selectedFiles().value(0);
-        const QString name = save ? TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter()) : typed;
-        // The dialog has asked for the typed name only.
-        if (name != typed && QFileInfo::exists(name) &&
-            !AskYesNo(TranslateText(QStringLiteral("Confirm")),
-                      name + u'\n' + TranslateText(QStringLiteral("The file exists already. Replace it?"))))
-            continue;
-        kinds.SetKindFolder(kind, QFileInfo(name).path());
-        return name;
+    QString name;
+    if (save) {
+        name = AskNameToSave(dialog, [&](const QString& typed) {
+            return TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter());
+        });
+    } else {
+        dialog.setFileMode(QFileDialog::ExistingFile);
+        if (dialog.exec() == QDialog::Accepted) name = dialog.selectedFiles().value(0);
     }
-    return {};
+    if (!name.isEmpty()) kinds.SetKindFolder(kind, QFileInfo(name).path());
+    return name;
 }

@@ -21,6 +21,7 @@
 #include "controls/LbButton.h"
 #include "controls/MessageBoxes.h"
 #include "controls/NumberBox.h"
+#include "controls/SaveDialog.h"
 #include "controls/TableEdit.h"
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
@@ -255,8 +256,9 @@ QWidget* TCommonFrm::CreatePortChoice() {
 
 void TCommonFrm::AddField(QGridLayout& layout, int row, int column, const QString& name, const QString& unit,
                           double& value) {
-    auto* const box = new TNumberBox;
-    box->setObjectName((&value == &FModel.ConstantLoss ? u"EditConstant"_s : u"Edit"_s + name));
+    const bool isLoss = &value == &FModel.ConstantLoss;
+    auto* const box = new TNumberBox(nullptr, isLoss ? TQuantity::Decibels : TQuantity::Count);
+    box->setObjectName(isLoss ? u"EditConstant"_s : u"Edit"_s + name);
     box->setAccessibleName(name);
     connect(box, &QLineEdit::editingFinished, this, Guarded([this] { CommitEdits(); }));
     FFields.push_back({box, &value});
@@ -324,14 +326,13 @@ void TCommonFrm::closeEvent(QCloseEvent* event) {
 void TCommonFrm::AskAndSave() {
     CommitEdits();
     QFileDialog dialog(this, {}, DataFolder(), FileFilter);
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    dialog.setOption(QFileDialog::DontConfirmOverwrite);
-    if (dialog.exec() != QDialog::Accepted) return;
-    QString name = dialog.selectedFiles().value(0);
-    // "REF 2.4GHz" has no extension either.
-    const bool anyExtension = dialog.selectedNameFilter().startsWith(u"All");
-    if (!anyExtension && !name.endsWith(u".ini", Qt::CaseInsensitive)) name += u".ini"_s;
-    SaveModel(name, FVariant, FModel);
+    const QString name = AskNameToSave(dialog, [&dialog](const QString& typed) {
+        // "REF 2.4GHz" has no extension either.
+        const bool isComplete =
+            typed.endsWith(u".ini", Qt::CaseInsensitive) || dialog.selectedNameFilter().startsWith(u"All");
+        return isComplete ? typed : typed + u".ini"_s;
+    });
+    if (!name.isEmpty()) SaveModel(name, FVariant, FModel);
 }
 
 void TCommonFrm::AskAndLoad() {
