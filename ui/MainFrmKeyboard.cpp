@@ -1,6 +1,10 @@
+#include <QApplication>
+#include <QDialog>
 #include <QKeyEvent>
 #include <QMenuBar>
+#include <QMessageBox>
 
+#include "controls/InplacedEdit.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -11,11 +15,22 @@
 
 // Who may work the instrument, and the keyboard's way to the soft keys.
 
+// Nobody has finished what is half typed or half chosen. Messages stay: they only tell something.
+static void DropEntries(QWidget& window) {
+    while (QWidget* const popup = QApplication::activePopupWidget())
+        if (!popup->close()) break;
+    for (TInplacedEdit* const editor : window.findChildren<TInplacedEdit*>()) editor->Cancel();
+    for (QWidget* const top : QApplication::topLevelWidgets())
+        if (auto* const dialog = qobject_cast<QDialog*>(top); dialog && dialog->isVisible() && dialog->isModal())
+            if (!qobject_cast<QMessageBox*>(dialog)) dialog->reject();
+}
+
 void TMainFrm::SetRemoteState(TRemoteState state) {
     if (state == FRemoteState) return;
     FRemoteState = state;
     if (StartOptions().HiddenMode) return;
     const bool local = state == TRemoteState::Local;
+    if (!local) DropEntries(*this);
     Keys.Bar(local ? QStringLiteral("bbMain") : QStringLiteral("bbRemoteState")).SetTopmost();
     Keys.Key(QStringLiteral("btRemoteState1")).SetEnabled(state == TRemoteState::Remote);
     pnLeftFrame->setEnabled(local);
