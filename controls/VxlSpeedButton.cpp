@@ -131,7 +131,7 @@ bool TVxlSpeedButton::IsBlank() const {
 void TVxlSpeedButton::paintEvent(QPaintEvent*) {
     const QPalette& palette = PanelPalette();
     const bool enabled = isEnabled() && !IsBlank();
-    const bool selected = enabled && !isDown() && IsSelected();
+    const bool selected = !isDown() && IsSelected();
     const bool hovered = underMouse() && !FTouched;
     const QPalette::ColorRole face = !enabled   ? QPalette::Button
                                      : isDown() ? QPalette::Mid
@@ -147,14 +147,14 @@ void TVxlSpeedButton::paintEvent(QPaintEvent*) {
     painter.drawRoundedRect(QRectF(rect()).adjusted(inset, inset, -inset, -inset), 4, 4);
     painter.setPen(Qt::NoPen);
     if (selected) {
-        painter.setPen(QPen(Qt::white, 2));
+        painter.setPen(QPen(enabled ? Qt::white : palette.color(QPalette::Shadow), 2));
         painter.setBrush(Qt::NoBrush);
         painter.drawRoundedRect(QRectF(rect()).adjusted(2, 2, -2, -2), 3, 3);
         painter.setPen(Qt::NoPen);
     }
 
     const QColor text = palette.color(enabled ? QPalette::Active : QPalette::Disabled,
-                                      selected ? QPalette::HighlightedText : QPalette::ButtonText);
+                                      selected && enabled ? QPalette::HighlightedText : QPalette::ButtonText);
     const QColor mark = !enabled || selected ? text : palette.color(QPalette::Link);
     if (FChecked) {
         painter.setBrush(mark);

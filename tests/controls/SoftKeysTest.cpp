@@ -213,6 +213,18 @@ TEST_F(SoftKeysTest, TheMenusWorkWithoutAMouse) {
     EXPECT_TRUE(home->IsTopmost());
 }
 
+TEST_F(SoftKeysTest, TheSelectionShowsOnDisabledKeysToo) {
+    TVxlButtonBar* const bar = AddBar(u"Menu"_s);
+    for (const QString& caption : {u"One"_s, u"Two"_s}) AddKey(bar, caption)->SetEnabled(false);
+    bar->SetTopmost();
+    for (const int selected : {0, 1}) {
+        bar->Select(selected);
+        const QImage picture = bar->GetButton(0)->grab().toImage();
+        bar->Select(1 - selected);
+        EXPECT_NE(bar->GetButton(0)->grab().toImage(), picture);
+    }
+}
+
 TEST_F(SoftKeysTest, ScreenReadersSeeAndPressTheKeys) {
     TVxlButtonBar* const bar = AddBar(u"Menu"_s);
     TVxlSpeedButton* const key = AddKey(bar, u"C1_10`cf F/Hz"_s, 0, true);

@@ -43,7 +43,7 @@ void TKeyRefresh::Prepare(QTimer& timer, const TSections& sections) {
 }
 
 void TKeyRefresh::Request(QTimer& timer) {
-    if (FMain.MainFrm.isVisible()) timer.start();
+    if (FMain.MainFrm.isVisible() && !timer.isActive()) timer.start();
 }
 
 void TKeyRefresh::UpdateAllKeys() {

@@ -13,7 +13,7 @@ class TKeyRefresh {
 public:
     explicit TKeyRefresh(TMainModule& main);
 
-    // A burst of changes costs one refresh, 50 ms after the last of them. Nothing happens while the main window is
+    // A burst of changes costs one refresh, 50 ms after the first of them. Nothing happens while the main window is
     // hidden; showing it refreshes all. Changes of the model ask by themselves.
     void RequestScannerRefresh() { Request(DelayScannerChange); }  // trigger, reference, RF output
     void RequestRangeRefresh() { Request(DelayRangeChange); }      // stimulus of the active channel
