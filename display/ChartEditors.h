@@ -28,6 +28,7 @@ public:
 
     void OpenHovered(bool leftButton);  // that of the text under the pointer, if any
     void EditMarkerStimulus(TMeasurement& trace, const TMarker& marker);
+    void EditTitle();
     void FollowText();  // after each paint: the open editor moves with its text
 
 private:
@@ -47,7 +48,6 @@ private:
     void ShowPowerList();
     void ShowSweepTypeList();
     void ShowIFBWList();
-    void EditTitle();
     void EditVVMFrequency();
     void EditVVMPower();
     void ShowVVMPowerList();

@@ -131,3 +131,8 @@ void TDrawingPlane::Layout(int width, int height) {
 void TDrawingPlane::EditMarkerStimulus(TMeasurement& trace, TMarker* marker) {
     if (marker) FEditors.EditMarkerStimulus(trace, *marker);
 }
+
+void TDrawingPlane::EditTitle() {
+    Layout(FPaintBox->width(), FPaintBox->height());  // it may be as new as this call
+    FEditors.EditTitle();
+}

@@ -41,6 +41,8 @@ public:
 
     // Opens the editor over the marker's stimulus; nothing without a marker.
     void EditMarkerStimulus(TMeasurement& trace, TMarker* marker);
+    // The same for the title of the channel, which has to be in view.
+    void EditTitle();
 
 private:
     class TPaintBox;

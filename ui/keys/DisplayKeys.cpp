@@ -3,6 +3,8 @@
 
 #include "controls/ControlLook.h"
 #include "controls/VxlSpeedButton.h"
+#include "display/ChannelWindow.h"
+#include "display/DrawingPlane.h"
 #include "foundation/Colors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
@@ -79,7 +81,13 @@ void AddDisplayKeys(TMainModule& main) {
     HandleChoice(keys, u"btSoftKeyShortcutClick"_s,
                  [&](int tag) { properties.SetSoftKeyShortcut(static_cast<TSoftKeyShortcut>(tag)); });
     keys.HandleClick(u"btInverseColorClick"_s, [&](auto*) { properties.SetInverseColor(!properties.InverseColor()); });
-    keys.HandleClick(u"btMeasCaptionClick"_s, [=](auto*) { view().SetShowCaption(!view().Settings().ShowCaption); });
+    keys.HandleClick(u"btMeasCaptionClick"_s, [=, &main](auto*) {
+        const TChannelSettings& settings = view().Settings();
+        view().SetShowCaption(!settings.ShowCaption);
+        // There is no text yet that anybody could click.
+        if (settings.ShowCaption && settings.MeasCaption.isEmpty())
+            main.MainFrm.ChannelWindow(view().Index())->DrawingPlane().EditTitle();
+    });
     keys.HandleClick(u"btFrequencyLabelClick"_s,
                      [&](auto*) { properties.SetDisableFrequencyLabel(!properties.Flags().DisableFrequencyLabel); });
     keys.HandleClick(u"btFixedGridClick"_s, [&](auto*) { properties.SetFixedGrid(!properties.Flags().FixedGrid); });
