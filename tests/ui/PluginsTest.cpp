@@ -56,4 +56,6 @@ TEST(Plugins, AreStartedAndNamedByTheirKeys) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_EQ(caption(0), u"Laser");
     EXPECT_EQ(TPlugins().Caption(0), u"Laser") << "also the next time";
+    program.Main.Plugins.SetCaption(0, {});
+    EXPECT_EQ(caption(0), u"Conv");
 }

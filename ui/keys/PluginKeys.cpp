@@ -1,4 +1,4 @@
-#include <QStackedWidget>
+#include <QFileInfo>
 
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -28,15 +28,8 @@ TTable PluginTable(TPlugins& plugins) {
 void AddPluginKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     TPlugins& plugins = main.Plugins;
-    auto* const table = new TTableFrame(
-        u"PluginEdit"_s, u"Edit Plugin Name"_s, main.ViewProperties, [&plugins] { return PluginTable(plugins); },
-        main.MainFrm.Cellar);
-    keys.HandleBar(u"bbEditPluginShow"_s, [=, &main] {
-        table->Refresh();
-        main.MainFrm.ShowTable(*table);
-        table->setFocus();
-    });
-    keys.HandleBar(u"bbEditPluginHide"_s, [&main] { main.MainFrm.HideTable(); });
+    TTableFrame* const table = AddTable(main, u"bbEditPlugin"_s, u"PluginEdit"_s, u"Edit Plugin Name"_s,
+                                        [&plugins] { return PluginTable(plugins); });
     keys.HandleClick(u"btUserExtensionClick"_s, [&plugins](TVxlSpeedButton* key) { plugins.StartPlugin(key->Tag()); });
     main.KeyRefresh.Follow(
         [=, &keys, &plugins] {
@@ -44,7 +37,9 @@ void AddPluginKeys(TMainModule& main) {
             keys.Key(u"btPlugin"_s).SetEnabled(plugins.Count() > 0);
             for (int i = 0; i < KeyCount; ++i) {
                 TVxlSpeedButton& key = keys.Key(u"btUserExtension%1"_s.arg(i));
-                key.SetCaption(i < plugins.Count() ? plugins.Caption(i) : u"..."_s);
+                const QString label = plugins.Caption(i).trimmed();
+                const QString name = QFileInfo(plugins.FileName(i)).completeBaseName();
+                key.SetCaption(i >= plugins.Count() ? u"..."_s : label.isEmpty() ? name : label);
                 key.SetEnabled(i < plugins.Count());
             }
         },
