@@ -19,7 +19,7 @@ void SetTraceCount(TRangeView& view, int n) {
     if (n < 1 || n > MaxTraceCount) throw TAbortError(RemoteErrors::DataOutOfRange);
     TMeasureList& traces = view.TraceList();
     while (traces.Count() > n) traces.DeleteActive();
-    while (traces.Count() < n) traces.AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
+    while (traces.Count() < n) traces.AddReflection();
 }
 
 void SelectTrace(TMeasurement& trace) {

@@ -5,6 +5,9 @@
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Threads.h"
+#include "instrument/Instrument.h"
+#include "sweep/ScannerModule.h"
+#include "traces/Channels.h"
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
@@ -39,6 +42,13 @@ void TMeasureList::AddTraceOfType(TMeasMode kind, TTraceFormat format) {
     if (Count() >= MaxTraceCount) return;
     New<TMeasurement>(this, *this, kind, format);
     TraceAdded();
+}
+
+void TMeasureList::AddReflection() {
+    if (FView.Channels().ScannerModule.Instrument.Device.Facts().Ports == 4)
+        AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
+    else
+        AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
 }
 
 void TMeasureList::TraceAdded() {

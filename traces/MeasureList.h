@@ -50,6 +50,7 @@ public:
 
     void AddTrace(TMeasMode mode, int rport, int sport, TTraceFormat format);
     void AddTraceOfType(TMeasMode kind, TTraceFormat format);
+    void AddReflection();  // S11, as the parameters of this analyzer name it
     void DeleteActive();
     void SetActiveIndex(int i);
 

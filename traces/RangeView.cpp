@@ -53,10 +53,7 @@ TRangeView::TRangeView(TChannels& channels, int index)
     FCalibrListeners += Scanner().OnReady.Listen([this] { MeetAnalyzer(); });
     FCalibrListeners +=
         FCalibr.OnApplied.Listen([this] { FChannels.ScannerModule.Switches.UserCorrectionDisabled.Set(false); });
-    if (IsFourPort())
-        FTraceList->AddTrace(TMeasMode::SPorts, 0, 0, TTraceFormat::MLOG);
-    else
-        FTraceList->AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
+    FTraceList->AddReflection();
 }
 
 TRangeView::~TRangeView() = default;
