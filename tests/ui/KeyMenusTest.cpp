@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QtTest>
 #include <functional>
 #include <set>
 #include <vector>
 
+#include "commands/Traces.h"
 #include "controls/DigitalKeyboardFrm.h"
 #include "controls/VxlButton.h"
 #include "display/ChannelWindow.h"
@@ -186,6 +188,14 @@ TEST(KeyMenus, ChangesFromElsewhereShowOnTheKeys) {
         EXPECT_EQ(program.Key(key).SubCaption(), text) << key.toStdString();
     EXPECT_FALSE(program.Key(u"btRefValue"_s).isEnabled());
 
+    // A client that never pauses doesn't hold them up.
+    refreshes = 0;
+    for (int i = 0; i < 30; ++i) {
+        range.SetPoints(100 + i);
+        QTest::qWait(10);
+    }
+    EXPECT_GE(refreshes, 3);
+
     // A choice that no key stands for leaves none marked.
     range.SetSweepMode(TSweepMode::Service);
     program.Refresh();
@@ -214,6 +224,15 @@ TEST(KeyMenus, SwitchesOfTheChartsShowOnTheirKeys) {
         RunTask(program.Program.StateFiles.Preset());
         EXPECT_EQ(program.Key(key).SubCaption(), before);
     }
+}
+
+TEST(KeyMenus, ATitleThatIsSwitchedOnIsTypedAtOnce) {
+    TMenus program;
+    program.Press(u"btMeasCaption"_s);
+    QTest::keyClicks(QApplication::focusWidget(), u"Filter 5\r"_s);
+    EXPECT_EQ(program.View.Settings().MeasCaption, u"Filter 5"_s);
+    for (int i = 0; i < 2; ++i) program.Press(u"btMeasCaption"_s);
+    EXPECT_FALSE(qobject_cast<QLineEdit*>(QApplication::focusWidget())) << "it has a text that can be clicked";
 }
 
 TEST(KeyMenus, TheWayBackIsTheWayIn) {
@@ -247,6 +266,9 @@ TEST(KeyMenus, FourPortParametersShowOnEveryKeyAboveThem) {
         EXPECT_EQ(program.Key(u"btMeasMode"_s).SubCaption(), test.Shown);
         EXPECT_EQ(program.Key(u"btAbsoluteQJ"_s).Checked(), test.Absolute);
     }
+    SetTraceCount(program.View, 2);
+    program.Refresh();
+    EXPECT_EQ(program.Key(u"btMeasMode"_s).SubCaption(), u"S11"_s);
 }
 
 TEST(KeyMenus, FourPortModelsHaveAttenuatorsAndAnEncoder) {
