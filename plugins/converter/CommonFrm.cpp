@@ -257,7 +257,8 @@ QWidget* TCommonFrm::CreatePortChoice() {
 void TCommonFrm::AddField(QGridLayout& layout, int row, int column, const QString& name, const QString& unit,
                           double& value) {
     const bool isLoss = &value == &FModel.ConstantLoss;
-    auto* const box = new TNumberBox(nullptr, isLoss ? TQuantity::Decibels : TQuantity::Count);
+    const TQuantity quantity = isLoss ? TQuantity::Decibels : unit.isEmpty() ? TQuantity::Count : TQuantity::Scaled;
+    auto* const box = new TNumberBox(nullptr, quantity);
     box->setObjectName(isLoss ? u"EditConstant"_s : u"Edit"_s + name);
     box->setAccessibleName(name);
     connect(box, &QLineEdit::editingFinished, this, Guarded([this] { CommitEdits(); }));
