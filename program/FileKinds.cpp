@@ -15,7 +15,7 @@ struct TKindDefaults {
 };
 
 // By kind.
-constexpr std::array<TKindDefaults, 13> KindDefaults{{{u"Touchstone", u".s1p"},
+constexpr std::array<TKindDefaults, 14> KindDefaults{{{u"Touchstone", u".s1p"},
                                                       {u"CSV", u".csv"},
                                                       {u"State", u".cfg"},
                                                       {u"Image", u".png"},
@@ -27,7 +27,8 @@ constexpr std::array<TKindDefaults, 13> KindDefaults{{{u"Touchstone", u".s1p"},
                                                       {u"Cable", u".cbl"},
                                                       {u"State", u".cal"},
                                                       {u"CalKit", u".ckd"},
-                                                      {u"FixtureSim", u".s2p"}}};
+                                                      {u"FixtureSim", u".s2p"},
+                                                      {u"Image", u".pdf"}}};
 
 const QString Section = QStringLiteral("SavedPathes");
 

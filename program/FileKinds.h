@@ -19,7 +19,8 @@ enum class TFileKind : int {
     Cable,
     Cal,
     CalKit,
-    FixtureSim
+    FixtureSim,
+    PDF
 };
 
 // Where the user keeps each kind of file, and how such a file is named.
@@ -46,5 +47,5 @@ public:
     static QString NameToSave(TFileKind kind, const QString& name, const QString& filter, const QString& chosen);
 
 private:
-    std::array<QString, 13> FKindFolders;  // empty: the kind's own
+    std::array<QString, 14> FKindFolders;  // empty: the kind's own
 };

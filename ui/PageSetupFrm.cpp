@@ -1,12 +1,9 @@
 #include "ui/PageSetupFrm.h"
 
 #include <QDialogButtonBox>
-#include <QFileInfo>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QLineEdit>
-#include <QPrintDialog>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
@@ -14,7 +11,8 @@
 
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
-#include "ui/PicturePrinter.h"
+#include "ui/MainModule.h"
+#include "ui/PrinterFrm.h"
 
 using namespace Qt::StringLiterals;
 
@@ -29,16 +27,8 @@ int Unprintable(double margin) {
 
 }  // namespace
 
-bool AskPrinter(QWidget* owner, TPicturePrinter& printer, const QString& action) {
-    QPrintDialog dialog(&printer.Device, owner);
-    // To suggest names of files it reads from all that it finds, which may wait for ever.
-    for (QLineEdit* const edit : dialog.findChildren<QLineEdit*>()) edit->setCompleter(nullptr);
-    if (auto* const buttons = dialog.findChild<QDialogButtonBox*>())
-        if (QPushButton* const button = buttons->button(QDialogButtonBox::Ok)) button->setText(action);
-    return dialog.exec() == QDialog::Accepted;
-}
-
-TPageSetupFrm::TPageSetupFrm(QWidget* owner, TPicturePrinter& printer) : QDialog(owner), FPrinter(printer) {
+TPageSetupFrm::TPageSetupFrm(QWidget* owner, TMainModule& main)
+    : QDialog(owner), FPrinter(main.ScreenImages.Printer), FSetup(FPrinter.Setup) {
     setObjectName(u"PageSetupFrm"_s);
     setWindowTitle(TranslateText(u"Page Setup"_s));
 
@@ -48,6 +38,7 @@ TPageSetupFrm::TPageSetupFrm(QWidget* owner, TPicturePrinter& printer) : QDialog
     auto* const orientations = new QVBoxLayout(gbOrientation);
     orientations->addWidget(rbPortrait);
     orientations->addWidget(rbLandscape);
+    (FSetup.Orientation == QPageLayout::Portrait ? rbPortrait : rbLandscape)->setChecked(true);
 
     auto* const gbMargins = new QGroupBox(TranslateText(u"Margins (mm)"_s));
     auto* const margins = new QGridLayout(gbMargins);
@@ -62,10 +53,10 @@ TPageSetupFrm::TPageSetupFrm(QWidget* owner, TPicturePrinter& printer) : QDialog
         margins->addWidget(edit, row, column + 1);
         return edit;
     };
-    edLeftMargin = addMargin(u"Left:"_s, printer.Margins.Left, 0, 0);
-    edTopMargin = addMargin(u"Top:"_s, printer.Margins.Top, 0, 2);
-    edRightMargin = addMargin(u"Right:"_s, printer.Margins.Right, 1, 0);
-    edBottomMargin = addMargin(u"Bottom:"_s, printer.Margins.Bottom, 1, 2);
+    edLeftMargin = addMargin(u"Left:"_s, FSetup.Margins.Left, 0, 0);
+    edTopMargin = addMargin(u"Top:"_s, FSetup.Margins.Top, 0, 2);
+    edRightMargin = addMargin(u"Right:"_s, FSetup.Margins.Right, 1, 0);
+    edBottomMargin = addMargin(u"Bottom:"_s, FSetup.Margins.Bottom, 1, 2);
 
     auto* const gbPrinter = new QGroupBox(TranslateText(u"Printer"_s));
     stPrinterName = new QLabel;
@@ -88,42 +79,30 @@ TPageSetupFrm::TPageSetupFrm(QWidget* owner, TPicturePrinter& printer) : QDialog
     layout->addWidget(gbPrinter, 1, 0, 1, 2);
     layout->addWidget(buttons, 2, 0, 1, 2);
 
-    QPrinter& device = printer.Device;
-    connect(btPrinter, &QPushButton::clicked, this, Guarded([this] {
-                AskPrinter(this, FPrinter, TranslateText(u"Ok"_s));
-                Update();
+    connect(btPrinter, &QPushButton::clicked, this, Guarded([this, &main] {
+                AskPrinter(this, main, FSetup, TranslateText(u"Ok"_s));
+                ShowPrinter();
             }));
     connect(buttons, &QDialogButtonBox::accepted, this, Guarded([this] {
                 Apply();
                 accept();
             }));
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    connect(this, &QDialog::rejected, this,
-            Guarded([&device, name = device.printerName(), format = device.outputFormat(),
-                     file = device.outputFileName(), page = device.pageLayout()] {
-                device.setOutputFormat(format);
-                if (!name.isEmpty()) device.setPrinterName(name);
-                device.setOutputFileName(file);
-                device.setPageLayout(page);
-            }));
-    Update();
+    FOnAnswer = FPrinter.OnAnswer.Listen([this] { ShowPrinter(); });
+    ShowPrinter();
 }
 
-void TPageSetupFrm::Update() {
-    const QPrinter& device = FPrinter.Device;
-    QPageLayout page = device.pageLayout();
-    page.setUnits(QPageLayout::Millimeter);
-    (page.orientation() == QPageLayout::Portrait ? rbPortrait : rbLandscape)->setChecked(true);
+void TPageSetupFrm::ShowPrinter() {
+    const auto& facts = FPrinter.Facts();
     // Paper goes the same distance into the printer at either side.
-    const QMarginsF edges = page.minimumMargins();
+    const QMarginsF edges = facts ? facts->Edges : QMarginsF();
     for (QSpinBox* edit : {edLeftMargin, edRightMargin}) edit->setMinimum(Unprintable(edges.left()));
     for (QSpinBox* edit : {edTopMargin, edBottomMargin}) edit->setMinimum(Unprintable(edges.top()));
-    const bool pdf = !device.outputFileName().isEmpty();
-    const QString name = pdf ? QFileInfo(device.outputFileName()).fileName() : device.printerName();
-    stPrinterName->setText(name.isEmpty() ? TranslateText(u"None"_s) : name);
+    stPrinterName->setText(FPrinter.Describe(FSetup));
 }
 
 void TPageSetupFrm::Apply() {
-    FPrinter.Margins = {edLeftMargin->value(), edTopMargin->value(), edRightMargin->value(), edBottomMargin->value()};
-    FPrinter.Device.setPageOrientation(rbPortrait->isChecked() ? QPageLayout::Portrait : QPageLayout::Landscape);
+    FSetup.Margins = {edLeftMargin->value(), edTopMargin->value(), edRightMargin->value(), edBottomMargin->value()};
+    FSetup.Orientation = rbPortrait->isChecked() ? QPageLayout::Portrait : QPageLayout::Landscape;
+    FPrinter.Setup = FSetup;
 }

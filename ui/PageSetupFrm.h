@@ -2,22 +2,25 @@
 
 #include <QDialog>
 
+#include "foundation/Event.h"
+#include "ui/PicturePrinter.h"
+
 class QLabel;
 class QRadioButton;
 class QSpinBox;
-class TPicturePrinter;
+struct TMainModule;
 
-// Asks for the printer, the orientation of its paper and the margins. Nothing changes before "Apply", and Cancel also
-// takes back the choice of the printer.
+// Asks for the printer, the orientation of its paper and the margins. Nothing changes before "Apply".
 class TPageSetupFrm : public QDialog {
 public:
-    TPageSetupFrm(QWidget* owner, TPicturePrinter& printer);
+    TPageSetupFrm(QWidget* owner, TMainModule& main);
 
 private:
-    void Update();
+    void ShowPrinter();
     void Apply();
 
     TPicturePrinter& FPrinter;
+    TPageSetup FSetup;
     QRadioButton* rbPortrait;
     QRadioButton* rbLandscape;
     QSpinBox* edLeftMargin;
@@ -25,8 +28,5 @@ private:
     QSpinBox* edRightMargin;
     QSpinBox* edBottomMargin;
     QLabel* stPrinterName;
+    TListener FOnAnswer;
 };
-
-// Lets a person choose the printer, or a PDF file. `action` stands on the button that ends the dialog. False when
-// cancelled.
-bool AskPrinter(QWidget* owner, TPicturePrinter& printer, const QString& action);

@@ -1,17 +1,16 @@
 #include "ui/PicturePrinter.h"
 
 #include <QBuffer>
+#include <QFileInfo>
 #include <QPainter>
 #include <QPdfWriter>
-#include <QPrintEngine>
-#include <QPrinterInfo>
 #include <algorithm>
+#include <utility>
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
-#include "ui/SystemPrinter.h"
 
 using namespace Qt::StringLiterals;
 
@@ -22,15 +21,8 @@ double Between(double first, double second, double length) {
     return std::max(length - first - second, std::min(10.0, length));
 }
 
-// Where Qt's print dialog keeps what only the print system understands.
-constexpr auto PrintSystemOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00);
-
-// `place` is in millimetres.
-void DrawPicture(QPainter& painter, const QImage& picture, const QRectF& place) {
-    const double x = painter.device()->logicalDpiX() / MillimetresPerInch;
-    const double y = painter.device()->logicalDpiY() / MillimetresPerInch;
-    painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(QRectF(place.x() * x, place.y() * y, place.width() * x, place.height() * y), picture);
+QString NoPrinter(bool silent) {
+    return TranslateText(silent ? u"The print system does not answer"_s : u"There is no printer"_s);
 }
 
 QByteArray PageAsPdf(const QImage& picture, const QPageLayout& layout, const TPageMargins& margins) {
@@ -41,10 +33,28 @@ QByteArray PageAsPdf(const QImage& picture, const QPageLayout& layout, const TPa
     page.setCreator(u"PELDO"_s);
     page.setPageLayout(layout);
     QPainter painter(&page);
-    const QSizeF paper = layout.fullRect(QPageLayout::Millimeter).size();
-    DrawPicture(painter, picture, PicturePlace(paper, margins, picture.size()));
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.scale(page.logicalDpiX() / MillimetresPerInch, page.logicalDpiY() / MillimetresPerInch);
+    painter.drawImage(PicturePlace(layout.fullRect(QPageLayout::Millimeter).size(), margins, picture.size()), picture);
     painter.end();
     return file.data();
+}
+
+QCoro::Task<QString> PrintPicture(QImage picture, TPageSetup setup) {
+    const auto print = [=]() -> TPrintResult {
+        const auto paint = [&](const QPageSize& paper) {
+            return PageAsPdf(picture, QPageLayout(paper, setup.Orientation, {}), setup.Margins);
+        };
+        if (setup.File.isEmpty()) return SendToPrinter({setup.Printer, setup.Paper, setup.Copies, paint});
+        WriteWholeFile(setup.File, paint(setup.Paper));
+        return {setup.File, {}};
+    };
+    const TPrintResult result = co_await RunInThread(print);
+    if (result.Silent || result.Printer.isEmpty()) throw TFileError(NoPrinter(result.Silent));
+    if (!result.Failure.isEmpty())
+        throw TFileError(TranslateText(u"The printer does not work:"_s) + u' ' + result.Printer + u'\n' +
+                         result.Failure);
+    co_return result.Printer;
 }
 
 }  // namespace
@@ -57,57 +67,38 @@ QRectF PicturePlace(QSizeF page, const TPageMargins& margins, QSize picture) {
     return {corner, QSizeF(picture).scaled(room, Qt::KeepAspectRatio)};
 }
 
-TPicturePrinter::TPicturePrinter() : Device(QPrinter::HighResolution) {
-    Device.setFullPage(true);
-    Device.setDocName(u"PELDO"_s);
-    Device.setCreator(u"PELDO"_s);
+void TPicturePrinter::Ask(const QString& name) {
+    StartTask(Find(name));
 }
 
-bool TPicturePrinter::IsReady() {
-    if (!Device.outputFileName().isEmpty() || !Device.printerName().isEmpty()) return true;
-    const QString name = QPrinterInfo::defaultPrinterName();
-    if (name.isEmpty()) return false;
-    Device.setOutputFormat(QPrinter::NativeFormat);
-    Device.setPrinterName(name);
-    return true;
+QCoro::Task<> TPicturePrinter::Find(QString name) {
+    const int question = ++FQuestion;
+    const auto ask = [name] { return AskPrintSystem(name); };
+    TPrinterFacts facts = co_await RunInThread(ask);
+    if (question != FQuestion) co_return;  // another printer has been asked for since
+    FFacts = std::move(facts);
+    OnAnswer();
 }
 
-QRectF TPicturePrinter::PaperPlace(QSize picture) const {
-    return PicturePlace(Device.paperRect(QPrinter::Millimeter).size(), Margins, picture);
+QString TPicturePrinter::Describe(const TPageSetup& setup) const {
+    if (!setup.File.isEmpty()) return QFileInfo(setup.File).fileName();
+    if (!setup.Printer.isEmpty()) return setup.Printer;
+    if (!FFacts) return TranslateText(u"Looking for printers ..."_s);
+    return FFacts->Name.isEmpty() ? NoPrinter(FFacts->Silent) : FFacts->Name;
 }
 
-void TPicturePrinter::Paint(QPainter& painter, const QImage& picture) const {
-    DrawPicture(painter, picture, PaperPlace(picture.size()));
+QPageSize TPicturePrinter::Paper() const {
+    if (Setup.Paper.isValid()) return Setup.Paper;
+    return FFacts && FFacts->Paper.isValid() ? FFacts->Paper : UsualPaper();
+}
+
+QSizeF TPicturePrinter::PageSize() const {
+    return QPageLayout(Paper(), Setup.Orientation, {}).fullRect(QPageLayout::Millimeter).size();
 }
 
 QCoro::Task<QString> TPicturePrinter::Print(QImage picture) {
-    TPageSetup setup{.Printer = Device.printerName(),
-                     .File = Device.outputFileName(),
-                     .Paper = Device.pageLayout().pageSize(),
-                     .Orientation = Device.pageLayout().orientation(),
-                     .Margins = Margins,
-                     .Grey = Device.colorMode() == QPrinter::GrayScale,
-                     .Options = Device.printEngine()->property(PrintSystemOptions).toStringList()};
-    if (Device.copyCount() > 1) setup.Options << u"copies"_s << QString::number(Device.copyCount());
+    TPageSetup setup = Setup;
     // The next one goes to the printer again, or asks for another name: it must not replace this one.
-    if (!setup.File.isEmpty()) Device.setOutputFileName({});
+    if (!std::exchange(Setup.File, {}).isEmpty()) setup.Paper = Paper();
     return PrintPicture(std::move(picture), std::move(setup));
-}
-
-QCoro::Task<QString> PrintPicture(QImage picture, TPageSetup setup) {
-    if (setup.Grey) picture.convertTo(QImage::Format_Grayscale8);
-    const auto print = [=]() -> TPrintResult {
-        const auto paint = [&](const QPageSize& paper) {
-            return PageAsPdf(picture, QPageLayout(paper, setup.Orientation, {}), setup.Margins);
-        };
-        if (setup.File.isEmpty()) return SendToPrinter({setup.Printer, setup.Paper, setup.Options, paint});
-        WriteWholeFile(setup.File, paint(setup.Paper));
-        return {setup.File, {}};
-    };
-    const TPrintResult result = co_await RunInThread(print);
-    if (result.Printer.isEmpty()) throw TFileError(TranslateText(u"There is no printer"_s));
-    if (!result.Failure.isEmpty())
-        throw TFileError(TranslateText(u"The printer does not work:"_s) + u' ' + result.Printer + u'\n' +
-                         result.Failure);
-    co_return result.Printer;
 }

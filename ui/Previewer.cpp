@@ -1,6 +1,5 @@
 #include "ui/Previewer.h"
 
-#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
@@ -10,18 +9,19 @@
 #include <QLabel>
 #include <QPainter>
 #include <QPointer>
-#include <QPrintPreviewWidget>
 #include <QPushButton>
 #include <QScopeGuard>
+#include <QScrollArea>
 #include <QScrollBar>
-#include <QTimer>
+#include <algorithm>
 
 #include "foundation/Errors.h"
-#include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "foundation/Waits.h"
+#include "ui/MainModule.h"
 #include "ui/PageSetupFrm.h"
 #include "ui/PicturePrinter.h"
+#include "ui/PrinterFrm.h"
 
 using namespace Qt::StringLiterals;
 
@@ -33,15 +33,18 @@ constexpr int FullPage = PageWidth + 1;
 
 }  // namespace
 
-TPreviewer::TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& picture)
-    : QDialog(owner), FPrinter(printer), FPicture(picture) {
+TPreviewer::TPreviewer(TMainModule& main, const QImage& picture)
+    : QDialog(&main.MainFrm), FMain(main), FPrinter(main.ScreenImages.Printer), FPicture(picture) {
+    FPicture.setDevicePixelRatio(1);
     setObjectName(u"Previewer"_s);
     setWindowTitle(TranslateText(u"Print Preview"_s));
-    pbPage = new QPrintPreviewWidget(&printer.Device);
-    connect(pbPage, &QPrintPreviewWidget::paintRequested, this, Guarded([this](QPrinter* page) {
-                QPainter painter(page);
-                FPrinter.Paint(painter, PictureForScreen());
-            }));
+    pbPage = new QLabel;
+    pbPage->setObjectName(u"pbPage"_s);
+    pbPage->setAccessibleName(TranslateText(u"Page"_s));
+    sbxMain = new QScrollArea;
+    sbxMain->setAlignment(Qt::AlignCenter);
+    sbxMain->setBackgroundRole(QPalette::Dark);
+    sbxMain->setWidget(pbPage);
 
     auto* const tools = new QHBoxLayout;
     const auto addButton = [&](const QString& caption, auto work) {
@@ -53,16 +56,20 @@ TPreviewer::TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& p
     };
     btPrint = addButton(u"Print"_s, [this] { StartTask(Print()); });
     addButton(u"Page Setup"_s, [this] {
-        TPageSetupFrm(this, FPrinter).exec();
-        pbPage->updatePreview();
+        TPageSetupFrm(this, FMain).exec();
+        FPrinter.Ask(FPrinter.Setup.Printer);
+        ShowPage();
     });
     addButton(u"Copy to Clipboard"_s, [this] { QApplication::clipboard()->setImage(FPicture); });
     auto* const cbScale = new QComboBox;
     cbScale->setAccessibleName(TranslateText(u"Scale"_s));
     for (const int percent : Percents) cbScale->addItem(QString::number(percent) + u'%');
     cbScale->addItems({TranslateText(u"Page Width"_s), TranslateText(u"Full Page"_s)});
-    cbScale->setCurrentIndex(printer.PreviewScale);
-    connect(cbScale, &QComboBox::currentIndexChanged, this, Guarded([this](int index) { Scale(index); }));
+    cbScale->setCurrentIndex(FPrinter.PreviewScale);
+    connect(cbScale, &QComboBox::currentIndexChanged, this, Guarded([this](int index) {
+                FPrinter.PreviewScale = index;
+                ShowPage();
+            }));
     tools->addWidget(cbScale);
     lbDone = new QLabel;
     lbDone->setTextFormat(Qt::PlainText);
@@ -71,39 +78,48 @@ TPreviewer::TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& p
 
     auto* const layout = new QVBoxLayout(this);
     layout->addLayout(tools);
-    layout->addWidget(pbPage, 1);
-    Scale(printer.PreviewScale);
-    pbPage->setFocus();
+    layout->addWidget(sbxMain, 1);
+    sbxMain->setFocus();
+    FOnAnswer = FPrinter.OnAnswer.Listen([this] { ShowPage(); });
+    FPrinter.Ask(FPrinter.Setup.Printer);
 }
 
-void TPreviewer::Scale(int index) {
-    FPrinter.PreviewScale = index;
-    if (index == PageWidth)
-        pbPage->fitToWidth();
-    else if (index == FullPage)
-        pbPage->fitInView();
-    else if (index >= 0)
-        pbPage->setZoomFactor(Percents[index] / 100.0);
-    pbPage->updatePreview();
+double TPreviewer::DotsPerMillimetre(QSizeF page) const {
+    constexpr int frame = 8;
+    const int scale = FPrinter.PreviewScale;
+    if (scale < PageWidth) return logicalDpiX() / MillimetresPerInch * Percents[std::max(scale, 0)] / 100;
+    const QSizeF room = sbxMain->maximumViewportSize() - QSize(2 * frame, 2 * frame);
+    const double fullPage = std::min(room.width() / page.width(), room.height() / page.height());
+    if (scale == FullPage) return fullPage;
+    return std::max(fullPage, (room.width() - sbxMain->verticalScrollBar()->sizeHint().width()) / page.width());
 }
 
-// Drawn much smaller than it is, it would lose thin lines, and minus signs with them.
-QImage TPreviewer::PictureForScreen() const {
-    const double inches = FPrinter.PaperPlace(FPicture.size()).width() / MillimetresPerInch;
-    const int width = RoundToInt(inches * logicalDpiX() * pbPage->zoomFactor() * devicePixelRatio());
-    return width > 0 && width < FPicture.width() ? FPicture.scaledToWidth(width, Qt::SmoothTransformation) : FPicture;
+void TPreviewer::ShowPage() {
+    const QSizeF page = FPrinter.PageSize();
+    const double dots = DotsPerMillimetre(page) * devicePixelRatio();
+    QImage image((page * dots).toSize().expandedTo({1, 1}), QImage::Format_RGB32);
+    image.fill(Qt::white);
+    const QRectF place = PicturePlace(page, FPrinter.Setup.Margins, FPicture.size());
+    const QRect area((place.topLeft() * dots).toPoint(), (place.size() * dots).toSize());
+    // A painter that draws a picture much smaller than it is loses thin lines, and minus signs with them.
+    QPainter(&image).drawImage(area.topLeft(),
+                               FPicture.scaled(area.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    image.setDevicePixelRatio(devicePixelRatio());
+    pbPage->setPixmap(QPixmap::fromImage(image));
+    pbPage->adjustSize();
 }
 
 void TPreviewer::resizeEvent(QResizeEvent* event) {
     QDialog::resizeEvent(event);
-    // The page is fitted to the window after this.
-    if (FPrinter.PreviewScale >= PageWidth) QTimer::singleShot(0, pbPage, &QPrintPreviewWidget::updatePreview);
+    ShowPage();
 }
 
 QCoro::Task<> TPreviewer::Print() {
-    if (!FPrinter.IsReady() && !AskPrinter(this, FPrinter, TranslateText(u"Print"_s))) co_return;
+    const auto& facts = FPrinter.Facts();
+    const bool none = FPrinter.Setup.File.isEmpty() && facts && facts->Name.isEmpty();
+    if (none && !AskPrinter(this, FMain, FPrinter.Setup, TranslateText(u"Print"_s))) co_return;
     const QPointer<TPreviewer> self(this);
-    const bool pdf = !FPrinter.Device.outputFileName().isEmpty();
+    const bool pdf = !FPrinter.Setup.File.isEmpty();
     lbDone->clear();
     btPrint->setEnabled(false);
     const auto enable = qScopeGuard([&] {
@@ -117,10 +133,9 @@ QCoro::Task<> TPreviewer::Print() {
 
 // Arrows and the page keys scroll the page by themselves.
 void TPreviewer::keyPressEvent(QKeyEvent* event) {
-    const auto* const view = pbPage->findChild<QAbstractScrollArea*>();
     const bool start = event->key() == Qt::Key_Home, end = event->key() == Qt::Key_End;
-    if (!view || !(start || end)) return QDialog::keyPressEvent(event);
-    for (QScrollBar* bar : {view->horizontalScrollBar(), view->verticalScrollBar()}) {
+    if (!(start || end)) return QDialog::keyPressEvent(event);
+    for (QScrollBar* bar : {sbxMain->horizontalScrollBar(), sbxMain->verticalScrollBar()}) {
         bar->setValue(start ? bar->minimum() : bar->maximum());
         if (!event->modifiers().testFlag(Qt::ControlModifier)) break;
     }

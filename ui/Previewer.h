@@ -4,28 +4,34 @@
 #include <QDialog>
 #include <QImage>
 
+#include "foundation/Event.h"
+
 class QLabel;
-class QPrintPreviewWidget;
 class QPushButton;
+class QScrollArea;
 class TPicturePrinter;
+struct TMainModule;
 
 // "Print Preview": a picture on its page, at a chosen scale, to print or to copy.
 class TPreviewer : public QDialog {
 public:
-    TPreviewer(QWidget* owner, TPicturePrinter& printer, const QImage& picture);
+    TPreviewer(TMainModule& main, const QImage& picture);
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void Scale(int index);
-    QImage PictureForScreen() const;
+    void ShowPage();
+    double DotsPerMillimetre(QSizeF page) const;
     QCoro::Task<> Print();
 
+    TMainModule& FMain;
     TPicturePrinter& FPrinter;
     QImage FPicture;
-    QPrintPreviewWidget* pbPage;
+    QScrollArea* sbxMain;
+    QLabel* pbPage;
     QPushButton* btPrint;
     QLabel* lbDone;  // what has been printed where
+    TListener FOnAnswer;
 };

@@ -17,7 +17,6 @@
 #include "instrument/Instrument.h"
 #include "ui/DesktopFiles.h"
 #include "ui/MainModule.h"
-#include "ui/PicturePrinter.h"
 #include "ui/Previewer.h"
 #include "ui/WordReport.h"
 
@@ -56,8 +55,6 @@ QString NextFileName(const QString& start, const QString& extension) {
 }  // namespace
 
 TScreenImages::TScreenImages(TMainModule& main) noexcept : FMain(main) {}
-
-TScreenImages::~TScreenImages() = default;
 
 int TScreenImages::StampHeight() const {
     return FMain.Program.PrintOptions.PrintTime ? ScreenLook(FMain.ViewProperties).StampHeight() : 0;
@@ -104,20 +101,12 @@ QImage TScreenImages::CaptureForPrint() const {
     return CaptureScreen(std::clamp(EnoughDots / std::max({size.width(), size.height(), 1}), 1, 3));
 }
 
-TPicturePrinter& TScreenImages::Printer() {
-    if (!FPrinter) FPrinter = std::make_unique<TPicturePrinter>();
-    return *FPrinter;
-}
-
 QCoro::Task<> TScreenImages::PrintScreenImage() {
-    // Before a person has opened a preview there is nothing set up, and asking for the printers would take a moment.
-    const QImage picture = CaptureForPrint();
-    const QCoro::Task<QString> print = FPrinter ? FPrinter->Print(picture) : PrintPicture(picture);
-    co_await print;
+    co_await Printer.Print(CaptureForPrint());
 }
 
 void TScreenImages::PreviewScreenImage() {
-    TPreviewer preview(&FMain.MainFrm, Printer(), CaptureForPrint());
+    TPreviewer preview(FMain, CaptureForPrint());
     preview.resize(FMain.MainFrm.size());
     preview.exec();
 }

@@ -3,9 +3,9 @@
 #include <QCoroTask>
 #include <QImage>
 #include <QString>
-#include <memory>
 
-class TPicturePrinter;
+#include "ui/PicturePrinter.h"
+
 struct TMainModule;
 
 // Pictures of the channels in the colours of prints, for files and paper. They look the same whether the window is
@@ -13,15 +13,13 @@ struct TMainModule;
 class TScreenImages {
 public:
     explicit TScreenImages(TMainModule& main) noexcept;
-    ~TScreenImages();
 
     // With `density` dots for each pixel of the screen, both ways.
     QImage CaptureScreen(int density = 1) const;
     // For paper: sharper than the screen.
     QImage CaptureForPrint() const;
 
-    // Made when it is first asked for.
-    TPicturePrinter& Printer();
+    TPicturePrinter Printer;
 
     // See TProgramWindow.
     void SaveScreenImage(const QString& name) const;
@@ -44,5 +42,4 @@ private:
     int StampHeight() const;
 
     TMainModule& FMain;
-    std::unique_ptr<TPicturePrinter> FPrinter;
 };

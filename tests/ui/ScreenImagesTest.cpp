@@ -1,10 +1,15 @@
 #include "ui/ScreenImages.h"
 
+#include <QApplication>
+#include <QFileDialog>
+#include <QLabel>
+#include <QPushButton>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QThreadPool>
 
 #include "controls/VxlSpeedButton.h"
+#include "tests/ui/PrintSystem.h"
 #include "tests/ui/Program.h"
 #include "ui/PicturePrinter.h"
 
@@ -73,7 +78,7 @@ TEST(ScreenImages, ArePrintedOrSomebodyIsTold) {
     TProgramWindow& window = program.Window;
     EXPECT_THROW(RunTask(window.PrintScreenImage()), TFileError);
     const auto printTo = [&](const QString& name) {
-        program.Main.ScreenImages.Printer().Device.setOutputFileName(name);
+        program.Main.ScreenImages.Printer.Setup.File = name;
         RunTask(window.PrintScreenImage());
     };
     const QString name = DataFolder() + u"page.pdf"_s;
@@ -81,6 +86,29 @@ TEST(ScreenImages, ArePrintedOrSomebodyIsTold) {
     EXPECT_EQ(ReadRegularFile(name).first(4), "%PDF");
     EXPECT_THROW(RunTask(window.PrintScreenImage()), TFileError);  // that was for one print
     EXPECT_THROW(printTo(u"/dev/null/page.pdf"_s), TFileError);
+}
+
+TEST(ScreenImages, ArePrintedOnThePaperOfThePrinterOrOnTheWantedOne) {
+    const TStandInPrintSystem printSystem;
+    TRunningProgram program;
+    TPicturePrinter& printer = program.Main.ScreenImages.Printer;
+    const auto print = [&] {
+        RunTask(program.Window.PrintScreenImage());
+        const qsizetype size = printSystem.Page.indexOf("MediaBox [0 0 ") + 14;
+        return printSystem.Page.mid(size, printSystem.Page.indexOf(']', size) - size);
+    };
+    EXPECT_EQ(print(), "420.000000 595.000000");
+    EXPECT_EQ(printSystem.Copies, 1);
+    printer.Setup.Paper = QPageSize(QPageSize::A4);
+    printer.Setup.Orientation = QPageLayout::Landscape;
+    printer.Setup.Copies = 2;
+    EXPECT_EQ(print(), "842.000000 595.000000");
+    EXPECT_EQ(printSystem.Media, "A4");
+    EXPECT_EQ(printSystem.Copies, 2);
+
+    printer.Ask({});
+    EXPECT_TRUE(WaitUntil([&] { return printer.Facts().has_value(); }));
+    EXPECT_EQ(printer.Describe({}), u"Lab");
 }
 
 TEST(ScreenImages, ArePrintedWhileAllElseGoesOn) {
@@ -107,6 +135,63 @@ TEST(ScreenImages, ArePrintedWhileAllElseGoesOn) {
         EXPECT_TRUE(WaitUntil(isAsked));
         program.Program.ProgramRun.FinalizeProgram();
         EXPECT_TRUE(QThreadPool::globalInstance()->waitForDone(10000)) << "the end waits for the printer";
+    }
+}
+
+// The print system takes the question and says nothing.
+TEST(ScreenImages, ArePreviewedAndSavedWhileThePrintSystemIsSilent) {
+    QTcpServer printSystem;
+    ASSERT_TRUE(printSystem.listen(QHostAddress::LocalHost));
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(printSystem.serverPort()));
+    const auto dialog = [](const QString& name) {
+        QWidget* found = nullptr;
+        EXPECT_TRUE(WaitUntil([&] {
+            found = QApplication::activeModalWidget();
+            return found && found->objectName() == name;
+        }));
+        return found;
+    };
+    const auto press = [](const QWidget& owner, const QString& caption) {
+        for (QPushButton* const button : owner.findChildren<QPushButton*>())
+            if (button->text() == caption) return button->click();
+        FAIL() << caption.toStdString();
+    };
+    TRunningProgram program;
+    TPicturePrinter& printer = program.Main.ScreenImages.Printer;
+    const QString file = DataFolder() + u"page.pdf"_s;
+    QTimer::singleShot(0, &program.Window, [&] {
+        QWidget& preview = *dialog(u"Previewer"_s);
+        EXPECT_FALSE(preview.findChild<QLabel*>(u"pbPage"_s)->pixmap().isNull());
+        QTimer::singleShot(0, &preview, [&] {
+            QWidget& setup = *dialog(u"PageSetupFrm"_s);
+            QTimer::singleShot(0, &setup, [&] {
+                QWidget& choice = *dialog(u"PrinterFrm"_s);
+                QTimer::singleShot(0, &choice, [&] {
+                    auto* const files = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+                    ASSERT_TRUE(files);
+                    files->selectFile(file);
+                    static_cast<QDialog*>(files)->accept();
+                });
+                press(choice, u"Ok"_s);
+            });
+            press(setup, u"Setup..."_s);
+            press(setup, u"Apply"_s);
+        });
+        press(preview, u"Page Setup"_s);
+        press(preview, u"Print"_s);
+        EXPECT_TRUE(WaitUntil([&] { return QFile::exists(file); }));
+        EXPECT_FALSE(printer.Facts());
+        press(preview, u"Close"_s);
+    });
+    program.Window.Keys.Key(u"btPrintWithEmbedded"_s).Execute();
+    EXPECT_EQ(ReadRegularFile(file).first(4), "%PDF");
+
+    const auto restore = qScopeGuard([scale = DelayScale.exchange(0.02)] { DelayScale = scale; });
+    try {
+        RunTask(program.Window.PrintScreenImage());
+        ADD_FAILURE() << "nothing was printed";
+    } catch (const TFileError& error) {
+        EXPECT_EQ(error.Text, u"The print system does not answer");
     }
 }
 
