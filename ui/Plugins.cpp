@@ -25,6 +25,16 @@ QString CaptionFile() {
     return DataFolder(u"Plugins") + u"Plugins.ini"_s;
 }
 
+// Without them the keys have the names of the programs.
+TFastIni ReadCaptions() {
+    try {
+        return TFastIni(CaptionFile());
+    } catch (const TFileError& error) {
+        ReportError(error.Text);
+        return TFastIni();
+    }
+}
+
 QString KeyOf(const QString& fileName) {
     return QFileInfo(fileName).completeBaseName();
 }
@@ -33,7 +43,7 @@ QString KeyOf(const QString& fileName) {
 
 void TPlugins::ScanPlugins() {
     FItems.clear();
-    const TFastIni captions(CaptionFile());
+    const TFastIni captions = ReadCaptions();
     const auto add = [&](const QString& fileName) {
         const QString key = KeyOf(fileName);
         FItems.push_back({captions.ReadString(Section, key, key), fileName});

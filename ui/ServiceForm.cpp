@@ -187,7 +187,10 @@ void TServiceGroup::AddRadioButtons(const std::vector<std::pair<QString, QString
         group->addButton(button, static_cast<int>(group->buttons().size()));
         Place({}, *button);
     }
-    connect(group, &QButtonGroup::idClicked, this, std::move(set));
+    // Screen readers choose without a click.
+    connect(group, &QButtonGroup::idToggled, this, [set = std::move(set)](int item, bool chosen) {
+        if (chosen) set(item);
+    });
     FForm.AddChoice([group, get = std::move(get)] {
         if (QAbstractButton* const button = group->button(get())) button->setChecked(true);
     });

@@ -83,11 +83,20 @@ QString RangeText(const std::vector<TTableData>& response) {
     return first == last ? first + u" MHz"_s : TranslateText(u"%1 to %2 MHz"_s).arg(first, last);
 }
 
-QString DescribeRemoval(const TDeembedding& done, const TReferenceModel& model, int port) {
+// Null when the reference was taken out.
+QString ObstacleTo(const TDeembedding& done, const TReferenceModel& model) {
+    if (done.Use == TDeembedding::TUse::FourPorts)
+        return u"Four-port analyzers do not use the REF network: nothing was removed from channel %1, port %2."_s;
+    if (done.Use == TDeembedding::TUse::FrequencyOffset)
+        return u"With a frequency offset nothing is removed from channel %1, port %2."_s;
     if (model.Kind == TModelKind::Table && model.Table.empty())
-        return TranslateText(u"The table is empty: nothing was removed from channel %1, port %2."_s)
-            .arg(done.Channel)
-            .arg(port);
+        return u"The table is empty: nothing was removed from channel %1, port %2."_s;
+    return {};
+}
+
+QString DescribeRemoval(const TDeembedding& done, const TReferenceModel& model, int port) {
+    if (const QString obstacle = ObstacleTo(done, model); !obstacle.isNull())
+        return TranslateText(obstacle).arg(done.Channel).arg(port);
     return TranslateText(
                u"REF removed from channel %1, port %2: %3, %4 points, %5. Press again after changing the sweep."_s)
         .arg(done.Channel)
@@ -95,17 +104,6 @@ QString DescribeRemoval(const TDeembedding& done, const TReferenceModel& model, 
         .arg(TranslateText(ModelNames[static_cast<size_t>(model.Kind)]).toLower())
         .arg(done.Response.size())
         .arg(RangeText(done.Response));
-}
-
-QString FailureText(const TBusError& error) {
-    switch (error.Kind) {
-        case TBusError::TKind::Gone:
-            return TranslateText(u"The analyzer program has ended. Start it again, then press the button again."_s);
-        case TBusError::TKind::NoAnswer:
-            return TranslateText(u"The analyzer program does not answer. Try again when it is no longer busy."_s);
-        default:
-            return error.Text;
-    }
 }
 
 }  // namespace
@@ -235,7 +233,9 @@ QWidget* TCommonFrm::CreateModelChoice() {
         RadioGroup1->addButton(choice, i);
         layout->addWidget(choice);
     }
-    connect(RadioGroup1, &QButtonGroup::idClicked, this, Guarded([this](int index) {
+    // Screen readers choose without a click.
+    connect(RadioGroup1, &QButtonGroup::idToggled, this, Guarded([this](int index, bool chosen) {
+                if (!chosen) return;
                 FModel.Kind = static_cast<TModelKind>(index);
                 PageControl1->setCurrentIndex(index);
             }));
@@ -396,19 +396,54 @@ QCoro::Task<> TCommonFrm::Drive(QCoro::Task<QString> (TCommonFrm::*work)()) {
     setBusy(true);
     lbState->setText(TranslateText(u"Waiting for the analyzer program ..."_s));
     QString failure;
+    bool gone = false;
     try {
         const QString state = co_await (this->*work)();
         lbState->setText(state);
+        // Any other program than the one that has opened this window is named.
+        if (FHost->IsSibling || qEnvironmentVariableIsSet(ServiceVariable)) co_return;
+        const QString other = co_await RunningHost();
+        lbState->setText(other + u": "_s + state);
         co_return;
     } catch (const TBusError& error) {
-        failure = FailureText(error);
-        // The next press is for whichever program runs then.
-        if (error.Kind == TBusError::TKind::Gone) qunsetenv(ServiceVariable);
+        failure = error.Kind == TBusError::TKind::NoAnswer
+                      ? TranslateText(u"The analyzer program does not answer. Try again when it is no longer busy."_s)
+                      : error.Text;
+        gone = error.Kind == TBusError::TKind::Gone;
     } catch (const TFileError& error) {
         failure = error.Text;
     }
+    if (gone) failure = co_await DescribeLoss();
     lbState->clear();
     ReportError(failure);
+}
+
+// The analyzer program that runs now, as it names itself; empty when there is none.
+QCoro::Task<QString> TCommonFrm::RunningHost() {
+    TBusClient::TProgram program = FHost->Program();
+    program.MayStart = false;
+    try {
+        const QVariant name = co_await TBusClient(program, FBus).Get(u"/"_s, u"NAME"_s);
+        co_return name.toString();
+    } catch (const TBusError& error) {
+        if (error.Kind == TBusError::TKind::Gone) co_return QString();
+    }
+    co_return FHost->Label;
+}
+
+QCoro::Task<QString> TCommonFrm::DescribeLoss() {
+    if (!FBus.isConnected())
+        co_return TranslateText(
+            u"This window cannot reach the analyzer program: there is no session bus (D-Bus). Start that program in a "
+            "desktop session, or with dbus-run-session."_s);
+    // The next press is for whichever program runs then.
+    qunsetenv(ServiceVariable);
+    const QString other = co_await RunningHost();
+    if (other.isEmpty())
+        co_return TranslateText(u"The analyzer program has ended. Start it again, then press the button again."_s);
+    co_return TranslateText(
+        u"The analyzer program that opened this window has ended. Another one runs; press the button again to use it:"_s) +
+        u'\n' + other;
 }
 
 QCoro::Task<QString> TCommonFrm::Apply() {

@@ -66,6 +66,8 @@ private:
     QCoro::Task<> Drive(QCoro::Task<QString> (TCommonFrm::*work)());
     QCoro::Task<QString> Apply();
     QCoro::Task<QString> Cancel();
+    QCoro::Task<QString> RunningHost();
+    QCoro::Task<QString> DescribeLoss();  // when the analyzer program is not there
     int Port() const;
 
     const TVariant& FVariant;

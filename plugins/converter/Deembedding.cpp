@@ -40,6 +40,26 @@ QString PortOf(int channel, int port) {
     return DeembeddingOf(channel) + u"/PORT/%1"_s.arg(port);
 }
 
+// The number of ports that the program tells is 2 for every model. But only with a fourth port there is an isolation
+// from port 1 to it, measured or not.
+QCoro::Task<bool> HasFourPorts(TBusClient program, int channel) {
+    const QVariantList path{4, 1};
+    try {
+        co_await program.Call(u"/SCPI/SENSe/%1/CORRection/COLLect/DATA"_s.arg(channel), u"GetISOLation"_s, path);
+        co_return true;
+    } catch (const TBusError& error) {
+        if (error.Kind != TBusError::TKind::Refused) throw;
+    }
+    co_return false;
+}
+
+QCoro::Task<TDeembedding::TUse> UseOfNetworks(TBusClient program, int channel) {
+    const bool fourPorts = co_await HasFourPorts(program, channel);
+    if (fourPorts) co_return TDeembedding::TUse::FourPorts;
+    const QVariant offset = co_await program.Get(u"/SCPI/SENSe/%1/OFFSet"_s.arg(channel), u"STATe"_s);
+    co_return offset.toBool() ? TDeembedding::TUse::FrequencyOffset : TDeembedding::TUse::Used;
+}
+
 }  // namespace
 
 QCoro::Task<TDeembedding> ApplyDeembedding(const TVariant& variant, const THost& host, TBusClient program, int port,
@@ -65,8 +85,10 @@ QCoro::Task<TDeembedding> ApplyDeembedding(const TVariant& variant, const THost&
     if (host.IsSibling) {
         co_await program.Set(DeembeddingOf(channel), u"STATe"_s, true);
         co_await program.Set(FixtureOf(channel), u"STATe"_s, true);
+        co_return TDeembedding{channel, std::move(response)};
     }
-    co_return TDeembedding{channel, std::move(response)};
+    const TDeembedding::TUse use = co_await UseOfNetworks(program, channel);
+    co_return TDeembedding{channel, std::move(response), use};
 }
 
 QCoro::Task<int> CancelDeembedding(const THost& host, TBusClient program, int port) {

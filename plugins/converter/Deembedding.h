@@ -11,8 +11,12 @@ struct TVariant;
 // thrown: TBusError, and TFileError when the network cannot be written; the analyzer is as before then.
 
 struct TDeembedding {
+    // Not every analyzer uses the network that it has been given, nor always.
+    enum class TUse { Used, FourPorts, FrequencyOffset };
+
     int Channel = 0;
-    std::vector<TTableData> Response;  // that was taken out
+    std::vector<TTableData> Response;  // of the reference
+    TUse Use = TUse::Used;
 };
 // `path` gets the network of the reference.
 QCoro::Task<TDeembedding> ApplyDeembedding(const TVariant& variant, const THost& host, TBusClient program, int port,

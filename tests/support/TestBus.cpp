@@ -45,6 +45,7 @@ TStandInProgram::~TStandInProgram() {
 
 bool TStandInProgram::handleMessage(const QDBusMessage& call, const QDBusConnection& connection) {
     if (Hangs) return true;
+    if (Methods.contains(call.path() + u' ' + call.member())) return connection.send(call.createReply());
     const QVariantList arguments = call.arguments();
     const QString name = call.path() + u' ' + arguments.value(1).toString();
     if (!Properties.contains(name) || InterfaceOf(call.path(), FInterfaces) != arguments.value(0).toString())

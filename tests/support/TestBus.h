@@ -25,8 +25,8 @@ private:
     QStringList FConnections;
 };
 
-// A program on the bus that has properties and nothing else. It answers whoever asks, notes what was asked, and can
-// fail in the ways in which programs do.
+// A program on the bus that has properties, and methods without an answer. It replies to whoever asks, notes what was
+// asked, and can fail in the ways in which programs do.
 class TStandInProgram : public QDBusVirtualObject {
 public:
     // `interfaces` is what the names of its interfaces begin with.
@@ -35,6 +35,7 @@ public:
 
     // By path, blank and name: "/SCPI/SENSe/1/FREQuency STARt".
     QHash<QString, QVariant> Properties;
+    QStringList Methods;                                        // the same
     QStringList Written;                                        // "PATH NAME=VALUE", in order
     std::function<void(const QString& name, QVariant&)> OnSet;  // may change what is kept
     bool Hangs = false;                                         // calls get no answer

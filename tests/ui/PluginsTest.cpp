@@ -59,3 +59,14 @@ TEST(Plugins, AreStartedAndNamedByTheirKeys) {
     program.Main.Plugins.SetCaption(0, {});
     EXPECT_EQ(caption(0), u"Conv");
 }
+
+TEST(Plugins, KeepTheirNamesWithoutTheFileOfTheirKeys) {
+    const TFreshStart fresh;
+    WriteScript(u"Conv"_s, "exit 0\n");
+    QDir().mkpath(DataFolder(u"Plugins") + u"Plugins.ini"_s);  // what can't be read as a file
+    QString failure;
+    SetErrorReporter([&failure](const QString& text) { failure = text; });
+    EXPECT_EQ(TPlugins().Caption(0), u"Conv");
+    EXPECT_TRUE(failure.contains(u"Plugins.ini")) << failure.toStdString();
+    SetErrorReporter({});
+}

@@ -32,7 +32,8 @@ class CommonFrm : public testing::Test {
 protected:
     CommonFrm() {
         QFile::remove(DataFolder() + u"Kavik.ini"_s);
-        StartProgram();
+        qputenv(ServiceVariable, Starter.toLatin1());
+        StartProgram(Starter);
         Open();
     }
     ~CommonFrm() override {
@@ -43,6 +44,8 @@ protected:
     void StartProgram(const QString& service = AnalyzerService) {
         Program.emplace(Bus, service);
         Program->Properties = {{u"/ Ready"_s, true},
+                               {u"/ NAME"_s, u"VEXLO, "_s + service},
+                               {u"/SCPI/SENSe/1/OFFSet STATe"_s, false},
                                {u"/SCPI/SERVice/CHANnel/1 ACTive"_s, 1},
                                {u"/SCPI/SENSe/1/FREQuency DATA"_s, QVariant::fromValue(QList<double>{3e5, 1.3e9})},
                                {Port2 + u" STATe"_s, false},
@@ -84,6 +87,7 @@ protected:
         return text;
     }
 
+    const QString Starter = InstanceService(7);
     TTestBus Bus;
     std::optional<TStandInProgram> Program;
     std::optional<TCommonFrm> Form;
@@ -103,19 +107,41 @@ TEST_F(CommonFrm, TakesTheReferenceOutAndPutsItBack) {
     EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], false);
 }
 
-TEST_F(CommonFrm, OutlivesTheProgramAndDrivesTheNextOne) {
-    const QString starter = InstanceService(7);
-    qputenv(ServiceVariable, starter.toLatin1());
-    StartProgram(starter);
+TEST_F(CommonFrm, SaysWhenTheAnalyzerDoesNotUseTheReference) {
+    Program->Properties[u"/SCPI/SENSe/1/OFFSet STATe"_s] = true;
+    Click("btApply");
+    EXPECT_EQ(State(), u"With a frequency offset nothing is removed from channel 1, port 2.");
+    Program->Methods += u"/SCPI/SENSe/1/CORRection/COLLect/DATA GetISOLation"_s;  // from port 1 to port 4
+    Click("btApply");
+    EXPECT_EQ(State(), u"Four-port analyzers do not use the REF network: nothing was removed from channel 1, port 2.");
+}
+
+TEST_F(CommonFrm, OutlivesTheProgramAndNamesTheNextOne) {
     Click("btApply");
     EXPECT_TRUE(State().startsWith(u"REF removed"));
     Program.reset();
     Click("btApply");
-    EXPECT_TRUE(TakeMessage().startsWith(u"The analyzer program has ended."));
+    EXPECT_TRUE(TakeMessage().startsWith(u"The analyzer program has ended. Start it again"));
     EXPECT_EQ(State(), u"");
     StartProgram();
     Click("btApply");
-    EXPECT_TRUE(State().startsWith(u"REF removed"));
+    EXPECT_TRUE(State().startsWith(u"VEXLO, ZM4800.Application: REF removed"));
+
+    // Another one runs already when its own has gone.
+    qputenv(ServiceVariable, Starter.toLatin1());
+    Click("btREmove");
+    EXPECT_TRUE(TakeMessage().endsWith(u"\nVEXLO, ZM4800.Application"));
+    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], true) << "not before the person knows of it";
+    Click("btREmove");
+    State();
+    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], false);
+}
+
+TEST_F(CommonFrm, SaysWhenThereIsNoBus) {
+    Form.reset();
+    Form.emplace(Kavik, FindHost({u"ZM"_s}), QDBusConnection(u"none"_s));
+    Click("btApply");
+    EXPECT_TRUE(TakeMessage().contains(u"there is no session bus"));
 }
 
 TEST_F(CommonFrm, KeepsWhatIsTypedAndForgetsWhatIsNoNumber) {
@@ -146,6 +172,9 @@ TEST_F(CommonFrm, EditsATableWhoseRowsAreSortedForUse) {
     EXPECT_EQ(Find<QTabWidget>("PageControl1").currentIndex(), 1);
     Click("btApply");
     EXPECT_TRUE(State().startsWith(u"The table is empty")) << "nothing was removed";
+    Find<QAbstractButton>("rbModel2").setChecked(true);  // as screen readers do
+    EXPECT_EQ(Form->Model().Kind, TModelKind::ConstantLoss);
+    Click("rbModel1");
 
     Click("btAdd");
     QWidget* const grid = Find<TTableEdit>("sgList").focusProxy();

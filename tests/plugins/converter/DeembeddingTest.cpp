@@ -29,6 +29,7 @@ protected:
             {u"/ "_s + Host.ReadyMember, true},
             {u"/SCPI/SERVice/CHANnel/1 ACTive"_s, 2},
             {u"/SCPI/SENSe/2/FREQuency DATA"_s, QVariant::fromValue(QList<double>{1e9, 2e9})},
+            {u"/SCPI/SENSe/2/OFFSet STATe"_s, false},
             {u"/SCPI/CALCulate/2/FSIMulator STATe"_s, false},
             {u"/SCPI/CALCulate/2/FSIMulator/SENDed/DEEMbed STATe"_s, false},
         };
