@@ -115,6 +115,8 @@ private:
     std::vector<TTableLine> MarkerLines(TMeasurement& trace, bool numbers, bool stimuli) const;
     std::vector<TTableLine> AnalysisLines(const TMeasurement& trace) const;
     void PaintBandwidth(const TMeasurement& trace) const;
+    // Whether its table is cut or left out where there is no room. While one is dragged none replaces another.
+    bool GivesWay(const TMeasurement& trace) const { return FKeepTables || &trace != FGraph.ActiveTrace(); }
     std::optional<QPoint> MarkerTablePlace(const TMeasurement& trace, QSize size) const;
     template <class F>
     std::optional<QPoint> PlaceBesideFlags(std::vector<QPoint> places, QSize size, QPoint present,
@@ -367,8 +369,9 @@ void TMarkerPainter::PaintBandwidth(const TMeasurement& trace) const {
             ColorOf(FCanvas.Look.Marker, trace));
 }
 
-// Its own place in percent of the free room, or beside or below the table of the trace before it. Where another table
-// stands already it moves aside. Without room the active trace has its table in place of others.
+// Beside or below the table of the trace before it, and none without room there; or its own place in percent of the
+// free room. From there it moves aside where another table stands already; without room the active trace has its table
+// in place of others.
 std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace, QSize size) const {
     const TMarkerList& markers = trace.Markers();
     const TMarkerAlign align = trace.View().Settings().MarkerAlign;
@@ -379,7 +382,8 @@ std::optional<QPoint> TMarkerPainter::MarkerTablePlace(const TMeasurement& trace
         const QPoint place = align == TMarkerAlign::Horizontal
                                  ? QPoint(RightOf(last) + 2 * FCanvas.CharWidth, first.top())
                                  : QPoint(first.left(), BottomOf(last));
-        if (FPlot.contains(QRect(place, QSize(size.width(), FCanvas.LineHeight)))) return place;
+        const int height = GivesWay(trace) ? FCanvas.LineHeight : size.height();
+        if (FPlot.contains(QRect(place, QSize(size.width(), height)))) return place;
         return {};
     }
     const auto inside = [&](QPoint place) {
@@ -479,8 +483,13 @@ void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
     };
     while (!lines.empty() && height() > FPlot.height()) lines.pop_back();
     if (!FCanvas.Painter) {
+        const bool possible = !lines.empty() && width <= FPlot.width();
         const std::optional<QPoint> corner =
-            lines.empty() || width > FPlot.width() ? std::nullopt : MarkerTablePlace(trace, {width, height()});
+            possible ? MarkerTablePlace(trace, {width, height()}) : std::optional<QPoint>();
+        if (possible && !corner && !GivesWay(trace)) {  // those before it make room, the last one first
+            HideMarkerTable(*TablesBefore(trace).back());
+            return PaintMarkerTable(trace);
+        }
         place = corner ? QRect(*corner, QSize(width, std::min(height(), BottomOf(FPlot) - corner->y()))) : QRect();
     }
     while (!lines.empty() && height() > place.height()) lines.pop_back();

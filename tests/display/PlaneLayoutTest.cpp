@@ -106,6 +106,27 @@ TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
     EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
 }
 
+TEST(PlaneLayout, TheActiveTraceHasItsMarkerTableHoweverTheyAreAligned) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    while (traces.Count() < 4) traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    for (int i = 0; i < traces.Count(); ++i)
+        for (int marker = 0; marker < 6; ++marker) traces.GetItem(i)->Markers().AddMarker();
+    traces.SetMarkerCouple(true);
+    for (const TMarkerAlign align : {TMarkerAlign::Vertical, TMarkerAlign::Horizontal, TMarkerAlign::None}) {
+        window.View.SetMarkerAlign(align);
+        for (int i = 0; i < traces.Count(); ++i) {
+            SCOPED_TRACE(testing::Message() << "trace " << i << ", alignment " << static_cast<int>(align));
+            traces.SetActiveIndex(i);
+            window.Plane.Layout(500, 250);
+            const QRect table = traces.Active().Markers().AnnotationRect;
+            EXPECT_GE(table.height(), 6 * ScreenLook(window.Properties).LineHeight());
+            for (int k = 0; k < traces.Count(); ++k)
+                EXPECT_TRUE(k == i || !table.intersects(traces.GetItem(k)->Markers().AnnotationRect));
+        }
+    }
+}
+
 TEST(PlaneLayout, MarkerTableLeavesFlagsFree) {
     TWindow window;
     TMarkerList& markers = window.Trace.Markers();

@@ -74,6 +74,40 @@ TEST(AnalysisMenus, WhatTheChannelCannotDoIsDisabled) {
     EXPECT_FALSE(fourPorts.Key(u"btTime"_s).isEnabled());
 }
 
+// By a client or a state, on a channel that has no use for it.
+TEST(AnalysisMenus, WhatIsOnCanBeSwitchedOff) {
+    const struct {
+        int Model;
+        QString Opener, Switch;
+    } cases[] = {{FourPortModel, u"btTime"_s, u"btTimeDomainOn"_s},
+                 {FourPortModel, u"btGating"_s, u"btGatingOn"_s},
+                 {FourPortModel, u"btConversion"_s, u"btConversionOn"_s},
+                 {FourPortModel, u"btPortZConv"_s, u"btPortZConvOn"_s},
+                 {TwoPortModel, u"btConversion"_s, u"btConversionOn"_s},
+                 {TwoPortModel, u"btPortZConv"_s, u"btPortZConvOn"_s}};
+    for (const int model : {TwoPortModel, FourPortModel}) {
+        TMenus program(model);
+        if (model == TwoPortModel) program.Channels.ActiveRange().SetFOMState(true);
+        TMeasurement& trace = program.Channels.ActiveTrace();
+        trace.SetTransformOn(true);
+        trace.SetGatingOn(true);
+        trace.SetConversionOn(true);
+        program.Channels.ActiveRange().SetZConversionEnabled(true);
+        program.Refresh();
+        EXPECT_TRUE(program.Key(u"btFixtureSim"_s).isEnabled());
+        for (const auto& [at, opener, button] : cases) {
+            if (at != model) continue;
+            SCOPED_TRACE(button.toStdString() + " of model " + std::to_string(model));
+            EXPECT_TRUE(program.Key(opener).isEnabled() && program.Key(button).isEnabled());
+            program.Press(button);
+            program.Refresh();
+            EXPECT_EQ(program.Key(button).SubCaption(), u"OFF"_s);
+            EXPECT_FALSE(program.Key(opener).isEnabled());
+        }
+        EXPECT_FALSE(program.Key(u"btFixtureSim"_s).isEnabled());
+    }
+}
+
 TEST(AnalysisMenus, AFixtureFileSwitchesItsNetworkOn) {
     TMenus program;
     const auto switchKey = [&]() -> const TVxlSpeedButton& { return program.Key(u"btDeembPort2On"_s); };

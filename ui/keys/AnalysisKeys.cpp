@@ -1,9 +1,36 @@
+#include <algorithm>
+
 #include "instrument/Instrument.h"
+#include "model/Range.h"
 #include "traces/Measurement.h"
 #include "ui/MainModule.h"
 #include "ui/keys/KeyTools.h"
 
 using namespace Qt::StringLiterals;
+
+namespace {
+
+// With a frequency offset there is no phase to work with. Analyzers with four ports do without these menus. But what a
+// client or a state has switched on can always be switched off.
+void EnableAnalyses(const TKeyWriter& show, const TMeasurement& trace) {
+    const TRangeSettings& range = trace.Range().Settings();
+    const TTraceSettings& settings = trace.Settings();
+    const bool possible = !range.FOMState && trace.Range().Instrument().Device.Facts().Ports != 4;
+    const auto enable = [&](bool on, std::initializer_list<QString> keys) {
+        for (const QString& key : keys) show.Enable(key, on || possible);
+    };
+    const auto any = [](const std::array<bool, 4>& ports) { return std::ranges::find(ports, true) != ports.end(); };
+    const bool deembedding = any(range.DeembEnabled), embedding = any(range.EmbEnabled);
+    enable(settings.EnableTransform, {u"btTime"_s});
+    enable(settings.EnableGating, {u"btGating"_s});
+    enable(settings.ConversionOn, {u"btConversion"_s, u"btConversionOn"_s});
+    enable(range.ZConvEnabled, {u"btPortZConv"_s, u"btPortZConvOn"_s});
+    enable(deembedding, {u"btDeEmbedding"_s});
+    enable(embedding, {u"btEmbedding"_s});
+    enable(range.ZConvEnabled || deembedding || embedding, {u"btFixtureSim"_s});
+}
+
+}  // namespace
 
 void AddAnalysisKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
@@ -16,13 +43,7 @@ void AddAnalysisKeys(TMainModule& main) {
     main.KeyRefresh.AddViewSection(
         [=, &keys] { TKeyWriter(keys).Choice(trace().Settings().ConversionType, {u"bbConvFunction"_s}); });
 
-    // With a frequency offset there is no phase to work with. Analyzers with four ports do without these menus.
-    main.KeyRefresh.AddRangeSection([&] {
-        const TKeyWriter show(keys);
-        const bool possible =
-            !main.Channels.ActiveRange().Settings().FOMState && main.Instrument.Device.Facts().Ports != 4;
-        for (const QString& key : {u"btTime"_s, u"btGating"_s, u"btFixtureSim"_s, u"btPortZConv"_s, u"btPortZConvOn"_s,
-                                   u"btDeEmbedding"_s, u"btEmbedding"_s, u"btConversion"_s, u"btConversionOn"_s})
-            show.Enable(key, possible);
-    });
+    const auto enable = [=, &main, &keys] { EnableAnalyses(TKeyWriter(keys), trace()); };
+    main.KeyRefresh.AddRangeSection(enable);
+    main.KeyRefresh.AddViewSection(enable);
 }

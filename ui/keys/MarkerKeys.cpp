@@ -171,9 +171,9 @@ void ShowMarkerMath(const TMainModule& main) {
 
     for (const QString& key : {u"btStatistics"_s, u"btStatisticsON"_s}) show.OnOff(key, markers.Statistics());
     show.OnOff(u"btStatRangeON"_s, markers.StatRange());
-    show.Enable(u"btStatRangeON"_s, markers.IsStatRangeValid());
+    show.Enable(u"btStatRangeON"_s, markers.StatRange() || markers.IsStatRangeValid());
     for (const QString& key : {u"btFlatness"_s, u"btFlatnessON"_s}) show.OnOff(key, markers.Flatness());
-    show.Enable(u"btFlatnessON"_s, markers.IsFlatnessRangeValid());
+    show.Enable(u"btFlatnessON"_s, markers.Flatness() || markers.IsFlatnessRangeValid());
     for (const QString& key : {u"btRFFilterStats"_s, u"btRFFilterStatsON"_s})
         show.OnOff(key, markers.IsPassbandValid());
 
