@@ -19,6 +19,10 @@ int SumOfRanges(const TScanner& scanner, F value) {
     return sum;
 }
 
+int FirstPoint(const TRange& range) {
+    return range.Settings().ReverseScan ? std::max(range.PointCount() - 1, 0) : 0;
+}
+
 }  // namespace
 
 struct TSweepWait::TCleanUp {
@@ -37,7 +41,7 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
     const TCleanUp cleanUp{*this, quiet};
     FState = TState::Waiting;
     scanner.StopSweep();
-    scanner.StartSweep();
+    Start();
     while (FState == TState::Waiting) {
         // Between the end of a sweep and the next start no event loop turns: HOLD means that somebody stopped it.
         if (!scanner.Connected() || scanner.State() == TScannerState::Hold) break;
@@ -64,13 +68,23 @@ QCoro::Task<bool> TSweepWait::WaitFor(QCoro::Task<bool> work, QString title, std
     co_return co_await work;
 }
 
+void TSweepWait::Start() {
+    // The progress begins anew before the first point does.
+    for (const TScanItem& item : FModule.Scanner.ScanItems()) {
+        if (!item.Range) continue;
+        item.Range->CurrentPoint = FirstPoint(*item.Range);
+        item.Range->SetStepIndex(0);
+    }
+    FModule.Scanner.StartSweep();
+}
+
 bool TSweepWait::TakeSweep() {
     if (FState != TState::Waiting) return false;
     const auto averaging = [](const TRange& range) {
         return range.Settings().AverageEnabled && range.AverageCounter() < range.Settings().AverageFactor;
     };
     if (SumOfRanges(FModule.Scanner, averaging) > 0) {
-        FModule.Scanner.StartSweep();
+        Start();
         return true;
     }
     FState = TState::Done;
@@ -81,7 +95,7 @@ bool TSweepWait::TakeSweep() {
 void TSweepWait::ShowProgress(const QString& title) {
     const auto count = [](const TRange& range) { return range.PointCount(); };
     const auto done = [](const TRange& range) {
-        return range.VCOCalibrationMode() ? range.StepIndex : range.CurrentPoint;
+        return range.VCOCalibrationMode() ? range.StepIndex : std::abs(range.CurrentPoint - FirstPoint(range));
     };
     OnProgress(title, SumOfRanges(FModule.Scanner, done), SumOfRanges(FModule.Scanner, count));
 }

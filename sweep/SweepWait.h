@@ -40,6 +40,7 @@ private:
     enum class TState { Idle, Waiting, Working, Cancelled, Done };
     struct TCleanUp;
 
+    void Start();
     void ShowProgress(const QString& title);
 
     TScannerModule& FModule;

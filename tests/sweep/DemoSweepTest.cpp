@@ -386,20 +386,28 @@ TEST_F(DemoSweep, EndsWhenAHandlerClosesTheLink) {
 TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     TScanner& scanner = Engine->Scanner;
     TSweepWait& wait = Engine->Module.Wait;
-    AddChannel().SetIFBW(100);
+    TRange& range = AddChannel();
+    std::string progress;
+    const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int position, int maximum) {
+        progress = title.toStdString() + " " + std::to_string(position) + "/" + std::to_string(maximum);
+    });
+    for (const bool reverse : {false, true}) {
+        range.SetReverseScan(reverse);
+        scanner.RebuildScanList();
+        ASSERT_TRUE(Engine->Sweep());
+        QCoro::Task<bool> next = wait.Wait(QStringLiteral("Power Calibration"), false);
+        EXPECT_EQ(progress, "Power Calibration 0/51") << "not where the last sweep has ended";
+        EXPECT_TRUE(RunTask(std::move(next)));
+    }
+    range.SetIFBW(100);
     scanner.RebuildScanList();
 
-    std::string progress;
-    const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int, int maximum) {
-        progress = title.toStdString() + " " + std::to_string(maximum);
-    });
     // A second wait is refused; a setting that somebody changes ends the first one.
     QCoro::Task<bool> first = wait.Wait(QStringLiteral("Power Calibration"), false);
-    EXPECT_EQ(progress, "Power Calibration 51");
     EXPECT_FALSE(RunTask(wait.Wait({}, true)));
     EXPECT_TRUE(wait.IsWaiting());
     scanner.RebuildScanList();
-    EXPECT_EQ(progress, " 0");
+    EXPECT_EQ(progress, " 0/0");
     EXPECT_TRUE(wait.Cancel());
     EXPECT_FALSE(RunTask(std::move(first)));
     EXPECT_FALSE(wait.IsWaiting());

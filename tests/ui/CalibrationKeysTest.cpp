@@ -66,6 +66,29 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
     }
 }
 
+TEST(CalibrationKeys, TellWhyAStandardIsNotMarked) {
+    TMenus program;
+    QStringList told;
+    SetErrorReporter([&told](const QString& text) { told += text; });
+    const auto restore = qScopeGuard([interval = QApplication::doubleClickInterval()] {
+        QApplication::setDoubleClickInterval(interval);
+        SetErrorReporter({});
+    });
+    QApplication::setDoubleClickInterval(0);
+    program.Channels.ActiveRange().SetIFBW(100);
+    const auto endBy = [&](const std::function<void()>& end) {
+        program.Press(u"btRespOpen2"_s);
+        EXPECT_TRUE(program.Module.Wait.IsWaiting());
+        end();
+        EXPECT_TRUE(WaitUntil([&] { return !program.Procedures.Running; }));
+        return std::exchange(told, {}).size();
+    };
+    EXPECT_EQ(endBy([&] { program.Channels.ActiveRange().SetStopFrequency(500); }), 1);
+    // Who ends it knows why.
+    EXPECT_EQ(endBy([&] { program.Press(u"btRespOpen2"_s); }), 0);
+    EXPECT_EQ(endBy([&] { QTest::keyClick(program.Window.windowHandle(), Qt::Key_Escape); }), 0);
+}
+
 // A person is guided over the standards; then what the method can correct reads right, over the factory's calibration.
 TEST(CalibrationKeys, MakeTheAnalyzerMeasureWhatIsConnected) {
     const TDut open = Duts::KitOpen(), shorted = Duts::KitShort(), load = Duts::Load(), thru = Duts::Thru();

@@ -48,7 +48,7 @@ void AddCalibrationKeys(TMainModule& main) {
     HandleValue(
         keys, u"btSystemZ0"_s, [&kits] { return kits.SystemZ0(); }, [&kits](double ohm) { kits.SetSystemZ0(ohm); });
 
-    HandleMeasurement(main, u"btStandardClick"_s, [&main, &calibrator](TVxlSpeedButton* key) {
+    HandleStandard(main, u"btStandardClick"_s, [&main, &calibrator](TVxlSpeedButton* key) {
         TellWhatDemoMeasures(main);
         return calibrator.Calibrate(main.Channels.ActiveViewIndex(), static_cast<TStdSlot>(key->Tag()));
     });

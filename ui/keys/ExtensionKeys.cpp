@@ -72,10 +72,10 @@ void AddAutoExtensionKeys(TMainModule& main) {
     TCalibrator& calibrator = main.Program.Procedures.Calibrator;
     TAutoPortExtension& extension = calibrator.AutoExtension;
 
-    HandleMeasurement(main, u"btAutoExtensionOpenClick"_s,
-                      [&extension](auto*) { return extension.Measure(TExtStandard::Open); });
-    HandleMeasurement(main, u"btAutoExtensionShortClick"_s,
-                      [&extension](auto*) { return extension.Measure(TExtStandard::Short); });
+    HandleStandard(main, u"btAutoExtensionOpenClick"_s,
+                   [&extension](auto*) { return extension.Measure(TExtStandard::Open); });
+    HandleStandard(main, u"btAutoExtensionShortClick"_s,
+                   [&extension](auto*) { return extension.Measure(TExtStandard::Short); });
     keys.HandleClick(u"btAutoApplyClick"_s, [&extension](auto*) { extension.Apply(); });
     keys.HandleClick(u"btAutoCancelClick"_s, [&extension](auto*) { extension.Reset(); });
     HandleChoice(keys, u"btMethodClick"_s,

@@ -106,6 +106,28 @@ void HandleMeasurement(TMainModule& main, const QString& name,
         });
 }
 
+static QCoro::Task<bool> MeasureStandard(TMainModule& main, std::shared_ptr<bool> pressed,
+                                         std::function<QCoro::Task<bool>()> measure) {
+    bool changed = false;  // and not ended by another press of the key
+    const TListener onCancelled =
+        main.ScannerModule.Wait.OnCancelled.Listen([&changed, pressed] { changed = !*pressed; });
+    *pressed = true;
+    const QCoro::Task<bool> measured = measure();
+    *pressed = false;
+    const bool done = co_await measured;
+    if (done || !changed) co_return done;
+    throw TAbortError(0, TranslateText(QStringLiteral("The standard was not measured: the sweep was changed meanwhile. "
+                                                      "Press its key again.")));
+}
+
+void HandleStandard(TMainModule& main, const QString& name,
+                    std::function<QCoro::Task<bool>(TVxlSpeedButton*)> measure) {
+    const auto pressed = std::make_shared<bool>(false);
+    HandleMeasurement(main, name, [&main, pressed, measure = std::move(measure)](TVxlSpeedButton* key) {
+        return MeasureStandard(main, pressed, [measure, key] { return measure(key); });
+    });
+}
+
 void TellWhatDemoMeasures(TMainModule& main) {
     if (!main.Instrument.Device.DemoMode()) return;
     TStatusBar& bar = *main.MainFrm.BottomBar;

@@ -24,6 +24,9 @@ void HandleChoice(TKeyTables& keys, const QString& name, std::function<void(int 
 // A click begins to measure something, or ends that while it is under way. Says why when it is not possible.
 void HandleMeasurement(TMainModule& main, const QString& name,
                        std::function<QCoro::Task<bool>(TVxlSpeedButton* key)> measure);
+// The same for a standard. Says so when it stays unmarked because somebody has changed the sweep meanwhile.
+void HandleStandard(TMainModule& main, const QString& name,
+                    std::function<QCoro::Task<bool>(TVxlSpeedButton* key)> measure);
 // A calibration without an analyzer makes noise of the traces: says why.
 void TellWhatDemoMeasures(TMainModule& main);
 // For press= in the tables: what the value of an edit key belongs to. Remote clients may choose another channel, trace

@@ -101,7 +101,7 @@ void ShowFactoryStandards(TMainModule& main) {
 void AddFactoryKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     TCalibrator& calibrator = main.Program.Procedures.Calibrator;
-    HandleMeasurement(main, u"btFactoryStandardClick"_s, [&calibrator](TVxlSpeedButton* key) {
+    HandleStandard(main, u"btFactoryStandardClick"_s, [&calibrator](TVxlSpeedButton* key) {
         return calibrator.CalibrateFactory(static_cast<TStdSlot>(key->Tag()));
     });
     HandleMeasurement(main, u"btFactoryCalApplyClick"_s,
