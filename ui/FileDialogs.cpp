@@ -9,7 +9,9 @@
 #include <QLineEdit>
 #include <QRegularExpressionValidator>
 #include <QTreeView>
+#include <functional>
 
+#include "controls/MessageBoxes.h"
 #include "controls/SaveDialog.h"
 #include "foundation/StartOptions.h"
 #include "foundation/Translate.h"
@@ -28,6 +30,20 @@ public:
 private:
     const QString FFolder = TranslateText(QStringLiteral("Folder"));
 };
+
+// A file that is there: "BPF 2.4GHz", too, under the name with which it was saved.
+QString AskFileToOpen(QFileDialog& dialog, const std::function<QString(const QString& typed)>& savedName) {
+    dialog.setFileMode(QFileDialog::AnyFile);
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString typed = dialog.selectedFiles().value(0);
+        for (const QString& name : {typed, savedName(typed)})
+            if (QFileInfo::exists(name)) return name;
+        AskUser({.Text = typed + u'\n' + TranslateText(QStringLiteral("There is no such file")),
+                 .Caption = dialog.windowTitle(),
+                 .Icon = QMessageBox::Warning});
+    }
+    return {};
+}
 
 }  // namespace
 
@@ -49,15 +65,10 @@ QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool s
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& chosen) {
         dialog.setDefaultSuffix(TFileKinds::NameToSave(kind, {}, filter, chosen).mid(1));
     });
-    QString name;
-    if (save) {
-        name = AskNameToSave(dialog, [&](const QString& typed) {
-            return TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter());
-        });
-    } else {
-        dialog.setFileMode(QFileDialog::ExistingFile);
-        if (dialog.exec() == QDialog::Accepted) name = dialog.selectedFiles().value(0);
-    }
+    const auto savedName = [&](const QString& typed) {
+        return TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter());
+    };
+    const QString name = save ? AskNameToSave(dialog, savedName) : AskFileToOpen(dialog, savedName);
     if (!name.isEmpty()) kinds.SetKindFolder(kind, QFileInfo(name).path());
     return name;
 }

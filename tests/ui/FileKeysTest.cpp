@@ -85,6 +85,17 @@ TEST(FileKeys, SaveUnderTheNameThatStandsThere) {
     EXPECT_TRUE(QFile::exists(DataFolder(u"CSV") + name + u".csv"_s)) << name.toStdString();
 }
 
+TEST(FileKeys, FindWhatWasSavedUnderTheSameName) {
+    TFileKeys program;
+    TRange& range = program.Channels.ActiveRange();
+    range.SetPoints(11);
+    program.PressAndChoose(u"btSaveSetup"_s, u"BPF 2.4GHz"_s);
+    range.SetPoints(201);
+    program.PressAndChoose(u"btRecallSetup"_s, u"BPF 2.4GHz"_s);
+    EXPECT_EQ(range.Settings().NPoints, 11);
+    EXPECT_EQ(program.Errors, QStringList());
+}
+
 TEST(FileKeys, SaveNothingThatIsNotThere) {
     TFileKeys program;
     program.Module.Scanner.SetTriggerMode(TTriggerMode::Hold);
