@@ -133,8 +133,12 @@ void TInstrumentStatus::ShowSettings() {
     warn(*bar.bSystemCorrectionOff, module.Switches.SystemCorrectionDisabled, QStringLiteral("System Correction Off"));
     warn(*bar.bCorrectionOff, module.Switches.UserCorrectionDisabled, QStringLiteral("Correction Off"));
     warn(*bar.bRFOff, scanner.DisableRFOut(), QStringLiteral("RF Off"));
+    if (!scanner.DisableRFOut()) bar.HidePanel(*bar.bPowerTrip);
     warn(*bar.bUpdateOff, !FMain.ViewProperties.EnableUpdate(), QStringLiteral("Update Off"));
-    warn(*bar.bRefOffset, FMain.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn, QStringLiteral("Ref. Offset"));
+    warn(*bar.bRefOffset,
+         FMain.Instrument.Device.Facts().ReferenceCorrection &&
+             FMain.Instrument.SyntZM4800.Settings().ReferenceCorrectionOn,
+         QStringLiteral("Ref. Offset"));
     if (!scanner.DisplaySweepTime()) bar.HidePanel(*bar.bSweepTime);
 
     const auto trigger = [&] {
@@ -196,17 +200,12 @@ void TInstrumentStatus::OnOverload() {
         return;
     }
     const bool port1 = scanner.Port1Overload(), port2 = scanner.Port2Overload();
-    QString text;
-    if (port1 || port2) {
-        text = TranslateText(QStringLiteral("Port"));
-        text += port1 && port2 ? QStringLiteral(" 1,2 ") : port1 ? QStringLiteral(" 1 ") : QStringLiteral(" 2 ");
-    }
-    if (!scanner.PowerTrip()) {
-        text += TranslateText(QStringLiteral("Overload!"));
-        bar.ShowForAWhile(*bar.bOverload, text, BannerTime);
-        return;
-    }
+    if (!port1 && !port2) return;  // the end of an overload
+    const QString numbers = port1 && port2 ? u" 1,2 "_s : port1 ? u" 1 "_s : u" 2 "_s;
+    const QString ports = TranslateText(QStringLiteral("Port")) + numbers;
     // The source stays off until somebody switches it on again, and so long the reason stands here.
-    text += TranslateText(QStringLiteral("Power Trip at Overload!"));
-    bar.ShowPanel(*bar.bOverload, text, true);
+    if (scanner.PowerTrip())
+        bar.ShowPanel(*bar.bPowerTrip, ports + TranslateText(QStringLiteral("Power Trip at Overload!")), true);
+    else
+        bar.ShowForAWhile(*bar.bOverload, ports + TranslateText(QStringLiteral("Overload!")), BannerTime);
 }

@@ -99,6 +99,7 @@ TStatusBar::TStatusBar(TMainModule& main, QWidget* parent)
     bCorrectionOff = AddPanel(QStringLiteral("CorrectionOff"), FLeft);
     bSyncFail = AddPanel(QStringLiteral("SyncFail"), FLeft);
     bOverload = AddPanel(QStringLiteral("Overload"), FLeft);
+    bPowerTrip = AddPanel(QStringLiteral("PowerTrip"), FLeft);
     bRFOff = AddPanel(QStringLiteral("RFOff"), FLeft);
     bPowerMeter = AddPanel(QStringLiteral("PowerMeter"), FLeft);
     bDemoStandard = AddPanel(QStringLiteral("DemoStandard"), FLeft);

@@ -50,6 +50,7 @@ public:
     TStatusPanel* bSyncFail;
     TStatusPanel* bObstacle;  // why an attached analyzer cannot be used
     TStatusPanel* bOverload;
+    TStatusPanel* bPowerTrip;  // why the RF output is off
     TStatusPanel* bRFOff;
     TStatusPanel* bPowerMeter;
     TStatusPanel* bDemoStandard;  // that none was measured

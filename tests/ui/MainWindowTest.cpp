@@ -249,3 +249,23 @@ TEST(StatusBar, ABannerGoesByItselfAfterItsFirstReport) {
     EXPECT_TRUE(bar.bOverload->isVisible());
     EXPECT_TRUE(WaitUntil([&] { return !bar.bOverload->isVisible(); }));
 }
+
+TEST(StatusBar, APowerTripStaysUntilTheOutputIsOnAgain) {
+    constexpr int model = 3;
+    TProgramAtAnalyzer program(model);
+    const TStatusPanel& trip = *program.Window.BottomBar->bPowerTrip;
+    program.Module.Scanner.SetOverloadDetect(true);
+    program.Analyzer.Connect(Duts::Attenuator(-30), 1, 2);
+    EXPECT_TRUE(WaitUntil([&] { return trip.isVisible(); }));
+    program.Analyzer.Connect(Duts::Thru(), 1, 2);
+    program.Module.Scanner.SetDisableRFOut(false);
+    EXPECT_FALSE(trip.isVisible());
+}
+
+TEST(StatusBar, ShowsAReferenceOffsetWhereThereIsOne) {
+    for (const int model : {0, 3}) {
+        TRunningProgram program(model);
+        program.Instrument.SyntZM4800.SetReferenceCorrectionState(true);
+        EXPECT_EQ(program.Window.BottomBar->bRefOffset->Text().isEmpty(), model != 0);
+    }
+}
