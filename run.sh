@@ -9,11 +9,13 @@ tools/build release PELDO Kavik Lumen
 # Without these rules only root may use an attached analyzer.
 rules=60-peldo.rules
 if command -v udevadm >/dev/null && ! cmp -s "build/release/$rules" "/etc/udev/rules.d/$rules"; then
-  install="cp \"$PWD/build/release/$rules\" /etc/udev/rules.d/ && udevadm control --reload && udevadm trigger"
+  install='cp "$0" /etc/udev/rules.d/ && udevadm control --reload && udevadm trigger'
   if [ "$(id -u)" = 0 ]; then
-    sh -c "$install" || echo "The rules for attached analyzers could not be installed." >&2
+    sh -c "$install" "$PWD/build/release/$rules" || echo "The rules for attached analyzers could not be installed." >&2
   else
-    printf '%s\n' "To use an attached analyzer, run this once:" "  sudo sh -c '$install'"
+    # Any folder in single quotes, its own ones outside them.
+    file=$(printf '%s' "$PWD/build/release/$rules" | sed "s/'/'\\\\''/g")
+    printf '%s\n' "To use an attached analyzer, run this once:" "  sudo sh -c '$install' '$file'"
   fi
 fi
 

@@ -23,7 +23,7 @@ void TMemoryList::SetActiveIndex(int i) {
     if (Count() > 0 && Replace(FActiveIndex, Limit(i, 0, Count() - 1))) Changed();
 }
 
-// Another memory is active.
+// After a memory has come or gone, or another one has become the active one.
 void TMemoryList::Changed() {
     for (int i = 0; i < Count(); ++i) GetItem(i)->FTag = i;
     if (Count() == 0 && FTrace.ShowsMemory()) FTrace.SetTraceDisplay(TTraceDisplay::Data);

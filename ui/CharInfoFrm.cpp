@@ -27,7 +27,7 @@ static TRows DescribeModule(const TECal& module, const TModuleDescription& descr
         {u"Current Temperature"_s, celsius(description.Temperature)},
         {u"Thermal Compens. Data"_s, TranslateText(description.HasThermalData ? u"Ok"_s : u"None"_s)},
         {u"Characterization"_s, TECal::CharacterizationCaption(module.Characterization())},
-        {u"Data & Time"_s, info.Date + u' ' + info.Time},
+        {u"Date & Time"_s, info.Date + u' ' + info.Time},
         {u"Frequency Start"_s, HertzText(info.StartFrequency)},
         {u"Frequency Stop"_s, HertzText(info.StopFrequency)},
         {u"Points"_s, QString::number(info.PointCount())},
