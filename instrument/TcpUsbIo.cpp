@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -14,6 +13,8 @@
 #include <array>
 #include <cerrno>
 #include <future>
+
+#include "foundation/Sockets.h"
 
 namespace {
 
@@ -65,7 +66,9 @@ bool TTCPUSBIO::Stopped(std::chrono::milliseconds wait) const {
 
 // Whether the socket is ready for the event before the deadline and before Stop().
 bool TTCPUSBIO::WaitFor(short event, TDeadline deadline) const {
-    std::array<pollfd, 2> waits{pollfd{FSocket, event, 0}, pollfd{FStopSignal, POLLIN, 0}};
+    // What is sent to a server that has closed the connection is lost without an error.
+    const short end = event == POLLOUT ? POLLRDHUP : 0;
+    std::array<pollfd, 2> waits{pollfd{FSocket, static_cast<short>(event | end), 0}, pollfd{FStopSignal, POLLIN, 0}};
     for (;;) {
         int limit = -1;
         if (deadline != Forever) {
@@ -74,7 +77,7 @@ bool TTCPUSBIO::WaitFor(short event, TDeadline deadline) const {
         }
         const int ready = poll(waits.data(), waits.size(), limit);
         if (ready < 0 && errno == EINTR) continue;
-        return ready > 0 && waits[1].revents == 0;
+        return ready > 0 && (waits[0].revents & end) == 0 && waits[1].revents == 0;
     }
 }
 
@@ -111,8 +114,8 @@ bool TTCPUSBIO::Connect() {
         CloseSocket();
         return false;
     }
-    const int on = 1;
-    setsockopt(FSocket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+    // A stream that only receives would wait for ever for a server without power.
+    PrepareTcp(FSocket, {.Silence = 10, .Pause = 5, .Times = 3});
     // Closing drops the connection at once, so that the server gives the device back.
     const linger drop{1, 0};
     setsockopt(FSocket, SOL_SOCKET, SO_LINGER, &drop, sizeof(drop));

@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "foundation/Errors.h"
+#include "foundation/Sockets.h"
 
 namespace {
 
@@ -31,15 +32,7 @@ TConnection::TConnection(int socket)
     QObject::connect(FReadable.get(), &QSocketNotifier::activated, FReadable.get(), Guarded([this] { OnReadable(); }));
     QObject::connect(FWritable.get(), &QSocketNotifier::activated, FWritable.get(), Guarded([this] { SendMore(); }));
 
-    const auto set = [socket](int level, int option, int value) {
-        setsockopt(socket, level, option, &value, sizeof value);
-    };
-    set(IPPROTO_TCP, TCP_NODELAY, 1);
-    // A client whose cable was pulled says no good-bye. The system asks for it after a minute of silence.
-    set(SOL_SOCKET, SO_KEEPALIVE, 1);
-    set(IPPROTO_TCP, TCP_KEEPIDLE, 60);
-    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
-    set(IPPROTO_TCP, TCP_KEEPCNT, 6);
+    PrepareTcp(socket, {.Silence = 60, .Pause = 10, .Times = 6});
 }
 
 TConnection::~TConnection() {

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <future>
 
@@ -124,6 +127,39 @@ TEST_F(TunnelTest, ReadsWholeFramesHoweverTheyArrive) {
 
     FServer.Unplug();
     EXPECT_EQ(device.ReadBlock(buffer), -1);
+}
+
+// What is written to a closed connection is lost without an error, and nothing at all comes from a server without
+// power.
+TEST_F(TunnelTest, NoticesAServerThatHasGone) {
+    TTCPUSBIO device(FSettings);
+    ASSERT_TRUE(device.Open("0"));
+    ASSERT_TRUE(device.StartWriteStream(32));
+    const std::vector<uint8_t> frames(64);
+    EXPECT_TRUE(device.WriteBlock(frames));
+
+    int longest = 0;  // s
+    for (int file = 0; file < 1000; ++file) {
+        sockaddr_in peer{};
+        socklen_t size = sizeof peer;
+        if (getpeername(file, reinterpret_cast<sockaddr*>(&peer), &size) != 0 || ntohs(peer.sin_port) != FServer.Port())
+            continue;
+        const auto option = [file](int level, int name) {
+            int value = 0;
+            socklen_t length = sizeof value;
+            getsockopt(file, level, name, &value, &length);
+            return value;
+        };
+        ASSERT_TRUE(option(SOL_SOCKET, SO_KEEPALIVE));
+        longest =
+            option(IPPROTO_TCP, TCP_KEEPIDLE) + option(IPPROTO_TCP, TCP_KEEPINTVL) * option(IPPROTO_TCP, TCP_KEEPCNT);
+    }
+    EXPECT_GT(longest, 0);
+    EXPECT_LT(longest, 30);
+
+    FServer.Unplug();
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(device.WriteBlock(frames));
 }
 
 TEST_F(TunnelTest, PassesNotificationsOn) {
