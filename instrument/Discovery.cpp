@@ -50,6 +50,7 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
     const auto refused = [obstacle](TObstacle reason) {
         if (obstacle && reason != TObstacle::None) *obstacle = reason;
     };
+    bool answered = false;
     for (const TUsbName& name : ListUsbNames(route)) {
         if (ProgramFinalizing) break;
         if (name.Ids && !wanted(*name.Ids)) continue;
@@ -63,10 +64,11 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
         }
         info.Device = MakeTransport(route);
         if (!info.Device->Open(name.Name)) {
-            refused(info.Device->Obstacle());
+            if (name.Ids || !answered) refused(info.Device->Obstacle());
             if (!name.Ids) break;  // devices known by number: this was the last one
             continue;
         }
+        answered = true;
         const auto ids = name.Ids ? name.Ids : info.Device->GetDeviceIDs();
         if (!ids || !wanted(*ids)) {
             info.Close();
@@ -76,6 +78,33 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
         found.push_back(std::move(info));
     }
     return found;
+}
+
+QByteArray TLostAnalyzer::IdentityOf(const TDevInfo& analyzer) const {
+    if (FIsLocal) return analyzer.Name;
+    return analyzer.Running ? QByteArray::number(analyzer.Serial) : QByteArray();
+}
+
+bool TLostAnalyzer::LeaveOthers(std::vector<TDevInfo>& found) {
+    std::set<QByteArray> attached;
+    if (FIsLocal)  // also those that another program uses at present
+        for (const TUsbName& device : ListUsbNames({})) attached.insert(device.Name);
+    else
+        for (const TDevInfo& device : found) attached.insert(IdentityOf(device));
+    attached.erase(FIdentity);
+
+    if (FOthers)
+        std::erase_if(*FOthers, [&](const QByteArray& other) { return !attached.contains(other); });
+    else if (!attached.contains(QByteArray()))
+        FOthers = std::move(attached);
+    return std::erase_if(found, [&](TDevInfo& device) {
+               // Without an identity it may be the lost one: its firmware will tell.
+               const QByteArray identity = IdentityOf(device);
+               if (identity.isEmpty() || identity == FIdentity || (FOthers && !FOthers->contains(identity)))
+                   return false;
+               device.Close();
+               return true;
+           }) > 0;
 }
 
 TWantedAnalyzer::TWantedAnalyzer(const TDevice& device) : Route(device), Serial(device.AnalyzerSerial()) {
@@ -91,14 +120,20 @@ static auto IsWanted(const TWantedAnalyzer& wanted) {
 }
 
 std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle) {
-    std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, IsWanted(wanted), obstacle);
-    const auto isUsable = [&](const TDevInfo& device) {
-        // The emulated analyzer has every serial number.
-        if (device.Running)
-            return wanted.Serial == 0 || wanted.Route.Kind == TUsbRoute::TKind::Demo ||
-                   ReadDeviceSerial(*device.Device, device.Row) == wanted.Serial;
+    TObstacle unasked;
+    TObstacle& reason = obstacle ? *obstacle : unasked;
+    reason = TObstacle::None;
+    std::vector<TDevInfo> devices = ListUsbDevices(wanted.Route, IsWanted(wanted), &reason);
+    const bool allSeen = reason != TObstacle::NoServer;
+    const auto isUsable = [&](TDevInfo& device) {
+        if (device.Running) {
+            // The emulated analyzer has every serial number.
+            if (wanted.Route.Kind == TUsbRoute::TKind::Demo) return true;
+            device.Serial = ReadDeviceSerial(*device.Device, device.Row);
+            return wanted.Serial == 0 || device.Serial == wanted.Serial;
+        }
         const bool loadable = !LoadFirmware(FirmwareName(device.Ids, device.Row)).isEmpty();
-        if (!loadable && obstacle) *obstacle = TObstacle::NoFirmware;
+        if (!loadable) reason = TObstacle::NoFirmware;
         return loadable;
     };
     std::erase_if(devices, [&](TDevInfo& device) {
@@ -109,6 +144,7 @@ std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* o
         device.Close();
         return true;
     });
+    if (wanted.Lost && allSeen && wanted.Lost->LeaveOthers(devices)) reason = TObstacle::NotTheLostOne;
     if (devices.empty()) return {};
     const size_t chosen = ChooseDevice(devices, wanted.Route.ModelIndex);
     for (size_t i = 0; i < devices.size(); ++i)

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <tuple>
 #include <vector>
@@ -21,6 +22,7 @@ struct TDevInfo {
     TUsbIds Ids{};
     int Row = 0;           // of KnownDevices
     bool Running = false;  // its firmware runs
+    uint32_t Serial = 0;   // of a running analyzer, when that was looked at
 
     const TKnownDevice& Model() const noexcept { return KnownDevices[static_cast<size_t>(Row)]; }
     void Close();
@@ -32,17 +34,39 @@ struct TDevInfo {
 std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function<bool(const TUsbIds&)>& wanted,
                                      TObstacle* obstacle = nullptr);
 
+// An analyzer that the link was lost to. A cable that falls out is no wish for another analyzer: those that are
+// attached at that moment are no candidates until they have been unplugged. On this computer they are known by their
+// place, at a server, whose numbers may change, by their serial number.
+class TLostAnalyzer {
+public:
+    TLostAnalyzer(const TUsbRoute& route, const TDevInfo& analyzer)
+        : FIsLocal(route.Kind == TUsbRoute::TKind::Local), FIdentity(IdentityOf(analyzer)) {}
+
+    // Closes and removes those that are not to be taken, and returns whether there were any. The first call decides
+    // which these are.
+    bool LeaveOthers(std::vector<TDevInfo>& found);
+
+private:
+    // Empty while it waits for its firmware at a server.
+    QByteArray IdentityOf(const TDevInfo& analyzer) const;
+
+    const bool FIsLocal;
+    const QByteArray FIdentity;
+    std::optional<std::set<QByteArray>> FOthers;  // none until all have an identity
+};
+
 // Which analyzers may be taken, copied from the settings for the thread that looks for one.
 struct TWantedAnalyzer {
     explicit TWantedAnalyzer(const TDevice& device);
 
     TUsbRoute Route;
     std::bitset<std::tuple_size_v<decltype(KnownDevices)>> Rows;
-    uint32_t Serial;  // 0 takes any
+    uint32_t Serial;                        // 0 takes any
+    std::shared_ptr<TLostAnalyzer> Lost{};  // the last one; for one search at a time
 };
 
-// The analyzer to connect to, or to load with its firmware; empty when nothing fits. Then `obstacle` tells why one that
-// is attached cannot be used.
+// The analyzer to connect to, or to load with its firmware; empty when nothing fits. Then `obstacle` tells what may
+// have been in the way.
 std::optional<TDevInfo> FindAnalyzer(const TWantedAnalyzer& wanted, TObstacle* obstacle = nullptr);
 
 // The row of an analyzer that is attached to this computer, whether it can be used or not; empty without one.

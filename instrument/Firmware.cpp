@@ -5,11 +5,13 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <thread>
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/ResourceFile.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Waits.h"
 
 namespace {
 
@@ -17,6 +19,7 @@ constexpr uint8_t LoadChunk = 8;
 constexpr uint8_t StartProgram = 10;
 constexpr qsizetype ChunkSize = 1024;
 constexpr qsizetype LargestImage = 65535;  // the offset of a chunk has 16 bits
+constexpr double LongestStart = 3;         // s
 
 // One byte a line, "0x" and one or two hexadecimal digits. Empty when anything else is found.
 QByteArray ParseImage(QByteArrayView text) {
@@ -72,5 +75,10 @@ bool UploadDspFirmware(TAbstractUSBIO& device, const QByteArray& image) {
                                  bytes) != length)
             return false;
     }
-    return device.VendorRequest(StartProgram, 0, 0, false, {}) >= 0;
+    const std::optional<TUsbIds> ids = device.GetDeviceIDs();
+    if (device.VendorRequest(StartProgram, 0, 0, false, {}) < 0) return false;
+    const TStopwatch time;
+    while (!ProgramFinalizing && time.Seconds() < LongestStart && device.GetDeviceIDs() == ids)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return true;
 }

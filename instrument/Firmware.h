@@ -17,5 +17,6 @@ QString FirmwareName(const TUsbIds& ids, int row);
 // The image of this name; empty when it is missing or damaged. The log tells why, once for each name.
 QByteArray LoadFirmware(const QString& name);
 
-// Sends an image and starts it. Blocks.
+// Sends an image, starts it, and waits until the device has left the bus: whoever found it there would load it again.
+// False when the device refuses. Blocks.
 bool UploadDspFirmware(TAbstractUSBIO& device, const QByteArray& image);

@@ -226,7 +226,13 @@ int TLibUsbIO::Run(TTransfer& transfer, F prepare) {
     if (libusb_submit_transfer(transfer.Usb) != LIBUSB_SUCCESS) return -1;
     transfer.InFlight = true;
     transfer.Wake.wait(lock, [&transfer] { return !transfer.InFlight; });
-    return transfer.Usb->status == LIBUSB_TRANSFER_COMPLETED ? transfer.Usb->actual_length : -1;
+    const libusb_transfer& usb = *transfer.Usb;
+    if (usb.status == LIBUSB_TRANSFER_COMPLETED) return usb.actual_length;
+    lock.unlock();
+    // A pipe that has stalled stays so, for whoever opens the device next, until somebody says otherwise.
+    if (usb.status == LIBUSB_TRANSFER_STALL && usb.type == LIBUSB_TRANSFER_TYPE_BULK)
+        libusb_clear_halt(FHandle, usb.endpoint);
+    return -1;
 }
 
 int TLibUsbIO::RunBulk(TTransfer& transfer, uint8_t endpoint, uint8_t* data, size_t size) {
@@ -252,7 +258,9 @@ int TLibUsbIO::VendorRequest(uint8_t request, uint16_t value, uint16_t index, bo
 std::optional<TUsbIds> TLibUsbIO::GetDeviceIDs() {
     const std::lock_guard lock(FMutex);
     if (FStopped || !FHandle) return {};
-    return FIds;
+    bool attached = false;
+    FContext->ForEachDevice([&](libusb_device* device) { return attached = device == libusb_get_device(FHandle); });
+    return attached ? std::optional(FIds) : std::nullopt;
 }
 
 bool TLibUsbIO::HasPipes() {

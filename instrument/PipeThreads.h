@@ -35,6 +35,8 @@ public:
 
     // Empties the queue and drops all answers until the echo of the marker with the returned counter.
     uint16_t BeginResync();
+    // The counter of the marker whose echo has not come yet; 0 when it has.
+    uint16_t AwaitedEcho();
 
 private:
     void Execute();

@@ -33,11 +33,13 @@ public:
     TSlot<> OnDisconnected;    // after Disconnect(), a failed transfer or the loss of the device
     TSlot<> OnData;            // answers came while there were none
     TSlot<> OnDevicesChanged;  // a USB device came that is not our analyzer, or one went
+    TSlot<> OnSilence;         // for 10 s a resynchronisation has not been confirmed: the instrument sleeps or is lost
 
     // Finds an analyzer and connects to it, or loads the firmware of one that has none yet. False when connected or
-    // connecting already, and when nothing was found. Later arrivals of devices try again by themselves.
+    // connecting already, and when nothing was found. Later arrivals of devices try again by themselves. After a
+    // connection has ended, analyzers that were attached beside that one are left alone until they were unplugged.
     QCoro::Task<bool> Connect();
-    // What keeps an analyzer that is attached from being used, as the last search has found.
+    // What keeps the program from an analyzer, as the last search has found.
     TObstacle Obstacle() const noexcept;
     void Disconnect();
     bool Connected() const noexcept;
@@ -46,8 +48,8 @@ public:
     void SendCommands(std::span<const TCmdRequest> frames);
 
     // Throws away everything in flight, in both directions, except the last frame for each lasting state of the
-    // instrument: reference, output, trim and overload detection. Answers to what was sent before never arrive; frames
-    // sent from now on are served.
+    // instrument: reference, output, trim, overload detection and trigger output. Answers to what was sent before never
+    // arrive; frames sent from now on are served.
     void ResyncLink();
 
     // The answers that have come: LockReplies() takes them, false when there are none; ReplyQueue() is what was taken,

@@ -20,6 +20,7 @@ public:
 
     // True when the server answered. Without such a device there, every later request fails.
     bool Open(const QByteArray& name) override;
+    TObstacle Obstacle() const noexcept override { return TObstacle::NoServer; }
     void Close() override;
     std::optional<TUsbIds> GetDeviceIDs() override;
     int VendorRequest(uint8_t request, uint16_t value, uint16_t index, bool in, std::span<uint8_t> data) override;

@@ -23,8 +23,16 @@ struct TUsbIds {
     bool operator==(const TUsbIds&) const = default;
 };
 
-// Why an analyzer that is attached cannot be used.
-enum class TObstacle { None, NoRight, InUse, NoFirmware };
+// What keeps the program from an analyzer.
+enum class TObstacle {
+    None,
+    NoServer,  // that answers
+    NoRight,
+    InUse,
+    NoFirmware,
+    FirmwareRefused,
+    NotTheLostOne,  // it was attached beside another one, whose link was lost
+};
 
 // Which way is taken, copied from the settings: a plain value that worker threads may keep.
 struct TUsbRoute {
@@ -58,6 +66,7 @@ public:
     // Ends all transfers and gives the device back. Destruction does the same.
     virtual void Close() = 0;
 
+    // None when it has left.
     virtual std::optional<TUsbIds> GetDeviceIDs() = 0;
 
     // Sends `data` (in = false) or fills it (in = true). The bytes moved, which may be fewer than asked for; -1 when it

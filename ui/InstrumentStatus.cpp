@@ -86,12 +86,18 @@ void TInstrumentStatus::ShowMemoryTask() {
 
 static QString ObstacleText(TObstacle obstacle) {
     switch (obstacle) {
+        case TObstacle::NoServer:
+            return TranslateText(QStringLiteral("The USB server does not answer"));
         case TObstacle::NoRight:
             return TranslateText(QStringLiteral("No right to use the analyzer: 60-peldo.rules is missing"));
         case TObstacle::InUse:
             return TranslateText(QStringLiteral("Another program uses the analyzer"));
         case TObstacle::NoFirmware:
             return TranslateText(QStringLiteral("The firmware of the analyzer is missing"));
+        case TObstacle::FirmwareRefused:
+            return TranslateText(QStringLiteral("The analyzer refuses its firmware"));
+        case TObstacle::NotTheLostOne:
+            return TranslateText(QStringLiteral("Another analyzer is attached: plug it in again to use it"));
         case TObstacle::None:
             break;
     }

@@ -56,6 +56,8 @@ void Complete(libusb_transfer* transfer) {
         if (setup->bmRequestType & LIBUSB_ENDPOINT_IN)
             std::memset(libusb_control_transfer_get_data(transfer), setup->bRequest,
                         libusb_le16_to_cpu(setup->wLength));
+    } else if (FakeBus.Halted && Plugged) {
+        transfer->status = LIBUSB_TRANSFER_STALL;
     } else if (IsRead(transfer)) {
         const int size = std::min(transfer->length, static_cast<int>(Loop.size()));
         std::copy_n(Loop.begin(), size, transfer->buffer);
@@ -72,7 +74,7 @@ libusb_transfer* TakeCompleted() {
     for (auto i = Pending.begin(); i != Pending.end(); ++i) {
         libusb_transfer* const transfer = *i;
         if (transfer->status != LIBUSB_TRANSFER_CANCELLED) {
-            if (Plugged && IsRead(transfer) && Loop.empty()) continue;
+            if (Plugged && !FakeBus.Halted && IsRead(transfer) && Loop.empty()) continue;
             Complete(transfer);
         }
         Pending.erase(i);
@@ -200,6 +202,12 @@ int libusb_submit_transfer(libusb_transfer* transfer) {
     transfer->status = LIBUSB_TRANSFER_COMPLETED;
     Pending.push_back(transfer);
     Events.notify_all();
+    return LIBUSB_SUCCESS;
+}
+
+int libusb_clear_halt(libusb_device_handle*, unsigned char) {
+    const std::lock_guard lock(FakeBus.Mutex);
+    FakeBus.Halted = false;
     return LIBUSB_SUCCESS;
 }
 

@@ -23,6 +23,7 @@ struct TFakeBus {
     bool Claimed = false;  // by another program
     int Vendor = 0x1234;
     bool ShortWrites = false;
+    bool Halted = false;  // both pipes, until somebody clears it
     bool PipesInSecondSetting = false;
     bool HasPipes = true;
     std::vector<std::string> Log;  // what was done to the device

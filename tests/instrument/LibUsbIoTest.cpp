@@ -108,7 +108,19 @@ TEST_F(LibUsbTest, ReportsWhatDidNotArrive) {
     FakeBus.Plug(false);
     EXPECT_EQ(waiting.get(), -1) << "pulled out";
     EXPECT_EQ(device.VendorRequest(6, 1, 0, false, {}), -1);
+    EXPECT_FALSE(device.GetDeviceIDs());
     FakeBus.Plug(true);
+}
+
+TEST_F(LibUsbTest, AStalledPipeWorksAgainAfterTheFailure) {
+    TLibUsbIO device;
+    ASSERT_TRUE(device.Open(Place));
+    SetBus(&TFakeBus::Halted, true);
+    EXPECT_FALSE(device.WriteBlock(FData));
+    EXPECT_TRUE(device.WriteBlock(FData));
+    SetBus(&TFakeBus::Halted, true);
+    EXPECT_EQ(device.ReadBlock(FBuffer), -1);
+    EXPECT_EQ(device.ReadBlock(FBuffer), 1024);
 }
 
 TEST_F(LibUsbTest, WaitsForTheRightToOpen) {
@@ -145,6 +157,25 @@ TEST_F(LibUsbTest, AnAnalyzerThatCannotBeUsedIsAttachedAllTheSame) {
     }
     SetBus(&TFakeBus::Denials, 1000);
     EXPECT_EQ(obstacle(), TObstacle::NoRight);
+}
+
+// A cable that falls out is no wish for another analyzer.
+TEST_F(LibUsbTest, AnotherAnalyzerIsTakenOnlyAfterItWasPluggedInAgain) {
+    SetBus(&TFakeBus::Vendor, int(MakerVendorId));
+    TWantedAnalyzer wanted{TDevice()};
+    const auto lose = [&](const QByteArray& place) {
+        wanted.Lost = std::make_shared<TLostAnalyzer>(wanted.Route, TDevInfo{.Name = place});
+    };
+    lose(Place);
+    EXPECT_TRUE(FindAnalyzer(wanted)) << "it is back itself";
+    lose("1-1");
+    TObstacle obstacle = TObstacle::None;
+    EXPECT_FALSE(FindAnalyzer(wanted, &obstacle));
+    EXPECT_EQ(obstacle, TObstacle::NotTheLostOne);
+    FakeBus.Plug(false);
+    EXPECT_FALSE(FindAnalyzer(wanted));
+    FakeBus.Plug(true);
+    EXPECT_TRUE(FindAnalyzer(wanted));
 }
 
 TEST_F(LibUsbTest, OpensDevicesWithoutPipesForRequestsOnly) {

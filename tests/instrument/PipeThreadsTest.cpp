@@ -122,15 +122,15 @@ TEST(PipeThreads, ResynchronisationKeepsOnlyTheLastStateCommands) {
         link.Device->Jam();
         link.Writer.SendCommands(std::vector{Frame(1), Frame(0xFFF1), Frame(2)});  // under way when it begins
         ASSERT_TRUE(Until([&] { return !link.Device->Look(&TLoopbackDevice::Writes).empty(); }));
-        link.Writer.SendCommands(
-            std::vector{Frame(3), Frame(0xFFF2, 1), Frame(4), Frame(0xFFF8), Frame(0xFFF5), Frame(0xFFF2, 2)});
+        link.Writer.SendCommands(std::vector{Frame(3), Frame(0xFFF2, 1), Frame(4), Frame(0xFFF7), Frame(0xFFF8),
+                                             Frame(0xFFF5), Frame(0xFFF2, 2)});
         link.Resync();
         link.Writer.SendCommands(std::vector{Frame(6)});
 
-        EXPECT_EQ(link.Codes(5), (std::vector<int>{0xFFF5, 0xFFF2, 0xFFF1, 0xFFF8, 6}));
-        EXPECT_EQ(
-            link.Device->Look(&TLoopbackDevice::Commands),
-            (std::vector{Frame(0xFFFB, 1), Frame(0xFFF5), Frame(0xFFF2, 2), Frame(0xFFF1), Frame(0xFFF8), Frame(6)}));
+        EXPECT_EQ(link.Codes(6), (std::vector<int>{0xFFF5, 0xFFF2, 0xFFF1, 0xFFF8, 0xFFF7, 6}));
+        EXPECT_EQ(link.Device->Look(&TLoopbackDevice::Commands),
+                  (std::vector{Frame(0xFFFB, 1), Frame(0xFFF5), Frame(0xFFF2, 2), Frame(0xFFF1), Frame(0xFFF8),
+                               Frame(0xFFF7), Frame(6)}));
         EXPECT_EQ(link.Failed, 0);
     }
 }

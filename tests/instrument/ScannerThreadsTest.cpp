@@ -150,6 +150,75 @@ TEST_F(ScannerThreads, ALostDeviceEndsTheConnection) {
     EXPECT_THAT(Events, ElementsAre("disconnected", "selected", "connected"));
 }
 
+// A cable that falls out is no wish for another analyzer: neither for one that runs nor for one that waits for its
+// firmware, and the numbers of the server mean nothing.
+TEST_F(ScannerThreads, WaitsForTheAnalyzerThatWasLost) {
+    WriteWholeFile(DataFolder(u"Resources") + KnownDevices[0].DefaultFirmwareName, "0x01\r\n");
+    const auto named = [](uint32_t serial) { return [serial](TFakeUsbDevice& device) { device.SetSerial(serial); }; };
+    Server.Plug(0, true, named(11));
+    const auto link = MakeLink();
+    ASSERT_TRUE(RunTask(link->Connect()));
+    Server.Plug(3, true, named(22));
+    Server.Plug(0, false, named(33));
+    Server.Unplug(0);
+    ASSERT_TRUE(Comes("disconnected"));
+    // Again and again, as the program does.
+    for (int i = 0; i < 4; ++i) RunTask(link->Connect());
+    EXPECT_FALSE(link->Connected());
+    EXPECT_EQ(link->Obstacle(), TObstacle::NotTheLostOne);
+    EXPECT_EQ(Settings.ModelIndex(), 0);
+
+    Server.Plug(0, false, named(11));
+    EXPECT_TRUE(Comes("connected"));
+    Server.Unplug(3);
+    ASSERT_TRUE(Comes("disconnected"));
+    Server.Unplug(2);
+    WaitUntil([] { return false; }, 100);
+    Server.PlugAgain(2);
+    EXPECT_TRUE(Comes("connected"));
+    EXPECT_EQ(RunTask(link->VendorRead(3, 0x1001, 0, 1)), QByteArray(1, 33));
+}
+
+// Another device that arrives meanwhile starts a search of its own.
+TEST_F(ScannerThreads, LoadsTheFirmwareOnce) {
+    WriteWholeFile(DataFolder(u"Resources") + KnownDevices[0].DefaultFirmwareName, "0x01\r\n");
+    constexpr uint8_t start = 10;
+    std::atomic<int> starts = 0;
+    TFakeUsbDevice& device = Server.Plug(0, false);
+    device.OnVendorRequest([&](const TFakeUsbDevice::TVendorRequest& request) {
+        if (request.Request == start && ++starts == 1) {
+            Server.CallLater(300ms, [&] {
+                Server.Unplug(0);
+                Server.Plug(0);
+            });
+        }
+        return QByteArray();
+    });
+    const auto link = MakeLink();
+    StartTask([](TLink& l) -> QCoro::Task<> { co_await l.Connect(); }(*link));
+    ASSERT_TRUE(WaitUntil([&] { return starts > 0; }));
+    Server.Plug(0, TUsbIds{0x1234, 0x0009, 0x0101});
+    EXPECT_TRUE(Comes("connected"));
+    EXPECT_EQ(starts, 1);
+}
+
+TEST_F(ScannerThreads, TellsThatAnAnalyzerRefusesItsFirmware) {
+    WriteWholeFile(DataFolder(u"Resources") + KnownDevices[0].DefaultFirmwareName, "0x01\r\n");
+    Server.Plug(0, false).OnVendorRequest([](const auto&) { return std::nullopt; });
+    const auto link = MakeLink();
+    EXPECT_FALSE(RunTask(link->Connect()));
+    EXPECT_EQ(link->Obstacle(), TObstacle::FirmwareRefused);
+}
+
+// Nothing else would tell of an instrument that has lost the marker.
+TEST_F(ScannerThreads, TellsOfSilenceAfterAResynchronisation) {
+    const auto link = MakeConnectedLink();
+    link->OnSilence.Set([&] { link->Disconnect(); });
+    Server.Device().OnCommand([](const auto&) { return QByteArray(); });
+    link->ResyncLink();
+    EXPECT_TRUE(Comes("disconnected"));
+}
+
 TEST_F(ScannerThreads, VendorRequestsReachTheDevice) {
     Server.Plug(0);
     const auto link = MakeLink();
