@@ -5,7 +5,13 @@
 
 namespace {
 
+QCoro::Task<> SendReference(TScannerModule& module) {
+    module.Scanner.SendReferenceSource();
+    co_return;
+}
+
 constexpr TFamilyDriver::TStep Steps[] = {
+    &SendReference,
     &StartUp::LoadFlashData,
     [](TScannerModule& module) { return module.Scanner.Services->AdcAdjustment(); },
     &StartUp::InitHardware,

@@ -68,6 +68,9 @@ void TScanner::Connect() {
         FLink->OnDisconnected.Set([this] { OnThreadsDisconnected(); });
         FLink->OnData.Set([this] { OnDataReady(); });
         FLink->OnDevicesChanged.Set([this] { StartTask(Services->CheckCalibrationModule()); });
+        FLink->OnSilence.Set([this] {
+            if (!GetStandby()) FLink->Disconnect();
+        });
     }
     StartTask(Search(true));
 }
@@ -99,6 +102,7 @@ void TScanner::OnThreadsConnected() {
     FConnected = true;
     ++FConnectionNumber;
     FTemperatureCount = 0;
+    FStandby = true;                                // until it is woken
     FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());
 }
@@ -111,6 +115,8 @@ void TScanner::OnThreadsDisconnected() {
     OnSweepStart();
     FModule.Instrument.Device.ConnectedSerial.reset();
     FTemperature = 0;
+    FLevelOverload = FPowerTrip = FPort1Overload = FPort2Overload = FSyncFail = false;
+    OnOverload();
     OnNotReady();
     for (TWaitEvent& waiting : FStateReached) waiting.Cancel();
     SetScannerState(TScannerState::Hold);

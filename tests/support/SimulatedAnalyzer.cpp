@@ -516,6 +516,16 @@ void TSimulatedAnalyzer::PlugAgain() {
     FState->Server.PlugAgain(FState->Number);
 }
 
+void TSimulatedAnalyzer::SwitchOffAndOn() {
+    Unplug();
+    {
+        const std::lock_guard lock(FState->Mutex);
+        FState->Standby = FState->Kind == TModelKind::QJ;
+        FState->OverloadDetection = FState->Overloaded = false;
+    }
+    PlugAgain();
+}
+
 void TSimulatedAnalyzer::SetPointTime(std::chrono::microseconds time) {
     const std::lock_guard lock(FState->Mutex);
     FState->PointTime = time;

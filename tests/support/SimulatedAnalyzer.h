@@ -96,6 +96,8 @@ public:
     void UnplugAfterMemoryBytes(int count);
     void Unplug();
     void PlugAgain();
+    // It has no power for a moment, and forgets what it was told.
+    void SwitchOffAndOn();
     // Each point takes this long from now on.
     void SetPointTime(std::chrono::microseconds time);
     // Lets one answer frame go wrong, after so many good ones.

@@ -168,6 +168,27 @@ TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
     }
 }
 
+TEST_P(Families, MeasureAgainAfterTheyWereSwitchedOff) {
+    TRange& range = Engine.AddChannel();
+    range.SetPoints(11);
+    Connect();
+    Engine.Scanner.SetOverloadDetect(true);
+    const int receiver = FourPorts() ? 3 : 2;
+    Analyzer.Connect(Duts::Attenuator(-30), 1, receiver);
+    ASSERT_TRUE(Engine.Sweep());
+    ASSERT_TRUE(Engine.Scanner.Port1Overload());
+    Analyzer.Connect(Duts::Thru(), 1, receiver);
+
+    Analyzer.SwitchOffAndOn();
+    ASSERT_TRUE(WaitUntil([&] { return !Engine.Scanner.Connected(); }));
+    ASSERT_TRUE(WaitUntil([&] { return Engine.Scanner.Ready(); }));
+    EXPECT_FALSE(Engine.Scanner.Port1Overload());
+    Engine.Scanner.SetDisableRFOut(false);
+    Analyzer.TakeComplaints();
+    ASSERT_TRUE(Engine.Sweep());
+    EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
+}
+
 TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(101);

@@ -76,7 +76,9 @@ struct TSlowServices : TSweepServices {
 }  // namespace
 
 TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
-    ASSERT_TRUE(Engine.Connect());
+    Scan.SetReferenceSource(1);
+    EXPECT_THAT(Sent([&] { ASSERT_TRUE(Engine.Connect()); }), testing::Contains("f5ff0100"));
+    Scan.SetReferenceSource(0);
     EXPECT_EQ(Scan.SerialNumber(), 7654321u);
 
     const std::pair<std::function<void()>, std::vector<std::string>> commands[] = {
