@@ -119,8 +119,7 @@ constexpr TMemberRow Rows[] = {
      SetChoice<&TTouchstoneOptions::TouchFormat, Formats>},
     {"MMEMory.STORe.SNP.UNIT", GetChoice<&TTouchstoneOptions::TouchUnit, Units>,
      SetChoice<&TTouchstoneOptions::TouchUnit, Units>},
-    {"MMEMory.STORe.SNP.TYPE.S1P", OfProgram<[](TProgram& program) { return program.TouchstoneOptions.SPort + 1; }>,
-     OfProgram<ChooseOnePort>},
+    {"MMEMory.STORe.SNP.TYPE.S1P", OfProgram<ChosenPort>, OfProgram<ChooseOnePort>},
     {"MMEMory.STORe.SNP.TYPE.S2P", OfProgram<[](TProgram&) {
          return std::array{1, 2};
      }>,

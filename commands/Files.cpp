@@ -101,6 +101,11 @@ void ChooseOnePort(TProgram& program, int port) {
     program.TouchstoneOptions.TouchType = 0;
 }
 
+int ChosenPort(const TProgram& program) {
+    const int port = program.TouchstoneOptions.SPort;
+    return (port >= 0 ? port : program.Channels.ActiveTrace().Settings().SPort) + 1;
+}
+
 void LoadCalibration(TRangeView& view, const QString& name) {
     const QString path = CalibrationFile(name);
     if (!QFileInfo::exists(path)) throw TAbortError(RemoteErrors::FileName);

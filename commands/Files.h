@@ -39,8 +39,9 @@ void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt);
 void WriteNetwork(const TRangeView& view, const QString& name, const TTouchstoneOptions& options);
 // The same for the active channel, as the program's options say.
 void StoreNetwork(const TProgram& program, const QString& name);
-// Files have one port from then on. Throws TAbortError 222 for a port that sends nothing.
+// Files have this one port from then on. Throws TAbortError 222 for a port that sends nothing.
 void ChooseOnePort(TProgram& program, int port);
+int ChosenPort(const TProgram& program);
 
 // The calibration of a channel. Storing none is an error, and so is a file without one.
 void LoadCalibration(TRangeView& view, const QString& name);

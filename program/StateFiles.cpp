@@ -36,6 +36,7 @@ struct TChoice {
     QString Key;
     int& Value;
     int Last;
+    int First = 0;
 };
 
 // How Touchstone files and pictures are made. The first choice is that of the preset state.
@@ -43,7 +44,7 @@ std::array<TChoice, 5> Choices(TProgram& program) {
     TTouchstoneOptions& options = program.TouchstoneOptions;
     return {{{QStringLiteral("TouchType"), options.TouchType, 1},
              {QStringLiteral("TouchUnit"), options.TouchUnit, 3},
-             {QStringLiteral("SPort"), options.SPort, 1},
+             {QStringLiteral("SPort"), options.SPort, 1, -1},
              {QStringLiteral("TouchFormat"), options.TouchFormat, 2},
              {QStringLiteral("PrintColor"), program.PrintOptions.PrintColor, 2}}};
 }
@@ -102,7 +103,7 @@ std::unique_ptr<TFastIni> TStateFiles::PresentState(const QString& name) const {
     FProgram.Channels.SaveLayout(ini);
     for (const TFlag& flag : Flags(FProgram)) IniWriteBoolIfNotDefault(ini, Section, flag.Key, flag.Value, flag.Preset);
     for (const TChoice& choice : Choices(FProgram))
-        IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, 0);
+        IniWriteIntegerIfNotDefault(ini, Section, choice.Key, choice.Value, choice.First);
     FProgram.Procedures.Calibrator.AutoExtension.SaveSettings(ini, Section);
     FProgram.ScannerModule.Scanner.WriteScannerSettings(ini);
     IniWriteIntegerIfNotDefault(ini, Section, SaveTypeKey, static_cast<int>(FSaveType),
@@ -152,7 +153,7 @@ void TStateFiles::Apply(TFastIni& ini) {
     channels.LoadLayout(ini);
     for (const TFlag& flag : Flags(FProgram)) flag.Set(ini.ReadBool(Section, flag.Key, flag.Preset));
     for (const TChoice& choice : Choices(FProgram))
-        choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, 0), 0, choice.Last);
+        choice.Value = std::clamp(ini.ReadInteger(Section, choice.Key, choice.First), choice.First, choice.Last);
     FProgram.Procedures.Calibrator.AutoExtension.LoadSettings(ini, Section);
     FProgram.ScannerModule.Scanner.ReadScannerSettings(ini);
     FSaveType = static_cast<TSaveType>(std::clamp(ini.ReadInteger(Section, SaveTypeKey, 1), 0, 3));

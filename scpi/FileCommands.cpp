@@ -102,9 +102,7 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:STORe:SNP:FORMat", {Word(Formats)}, Choose<&TTouchstoneOptions::TouchFormat>},
     {"MMEMory:STORe:SNP:FORMat?", {}, AnswerChoice<&TTouchstoneOptions::TouchFormat, Formats>},
     {"MMEMory:STORe:SNP:TYPE:S1P", {Number}, OfProgram<ChooseOnePort>},
-    {"MMEMory:STORe:SNP:TYPE:S1P?",
-     {},
-     [](auto& session) { session.WriteIntegerAnswer(OptionsOf(session).SPort + 1); }},
+    {"MMEMory:STORe:SNP:TYPE:S1P?", {}, OfProgram<ChosenPort>},
     {"MMEMory:STORe:SNP:TYPE:S2P", {List}, [](auto& session) { OptionsOf(session).TouchType = 1; }},
     {"MMEMory:STORe:SNP:TYPE:S2P?", {}, OfProgram<[](TProgram&) {
          return std::array{1, 2};

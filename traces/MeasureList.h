@@ -25,8 +25,8 @@ struct TCsvOptions {
 
 // How a trace is written as a Touchstone file.
 struct TTouchstoneOptions {
-    int TouchType = 0;    // one-port 0, two-port 1
-    int SPort = 0;        // asked for in a one-port file; it gets the port that the trace measures from
+    int TouchType = 0;    // one-port 0, two-port 1, unless the name of the file says it
+    int SPort = -1;       // in a one-port file; -1: the one that the trace measures from
     int TouchFormat = 0;  // RI 0, MA 1, DB 2
     int TouchUnit = 0;    // Hz 0, kHz 1, MHz 2, GHz 3
     bool TouchTraceTransform = false;

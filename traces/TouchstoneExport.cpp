@@ -1,11 +1,14 @@
+#include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
 
+#include "foundation/Errors.h"
 #include "foundation/Files.h"
 #include "foundation/NumericHelpers.h"
 #include "foundation/TextConversions.h"
+#include "foundation/Translate.h"
 #include "instrument/Instrument.h"
 #include "model/Range.h"
 #include "traces/ExportText.h"
@@ -35,9 +38,20 @@ struct TColumn {
     TComplexVector Values;
 };
 
-// What the channel has measured, from the ports of the trace.
-std::vector<TColumn> MeasuredColumns(const TRange& range, const TTraceSettings& trace, bool twoPorts) {
-    const int first = trace.SPort;
+// Readers take the content for what the extension says.
+bool HasTwoPorts(const QString& name, const TTouchstoneOptions& options) {
+    static const QRegularExpression extension(QStringLiteral("\\.s(\\d+)p$"),
+                                              QRegularExpression::CaseInsensitiveOption);
+    const QRegularExpressionMatch match = extension.match(name);
+    if (!match.hasMatch()) return options.TouchType == 1;
+    const int ports = match.captured(1).toInt();
+    if (ports != 1 && ports != 2)
+        throw TFileError(TranslateText(QStringLiteral("Touchstone files are saved with one or two ports.")));
+    return ports == 2;
+}
+
+// What the channel has measured, from this port and the other one of the trace.
+std::vector<TColumn> MeasuredColumns(const TRange& range, const TTraceSettings& trace, int first, bool twoPorts) {
     // A reflection goes with the first transmission from its port.
     const auto pairs = range.Instrument().Device.Facts().MeasuredPairs;
     const auto transmission = std::ranges::find_if(
@@ -89,8 +103,10 @@ void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComple
 }
 
 void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions& options) const {
-    const bool twoPorts = options.TouchType == 1;
-    std::vector<TColumn> columns = MeasuredColumns(FRange, FSettings, twoPorts);
+    const bool twoPorts = HasTwoPorts(name, options);
+    const bool isNamed = !twoPorts && options.SPort >= 0 && options.SPort < FRange.Instrument().Device.Facts().Sources;
+    const int first = isNamed ? options.SPort : FSettings.SPort;
+    std::vector<TColumn> columns = MeasuredColumns(FRange, FSettings, first, twoPorts);
     if (options.TouchTraceTransform && IsSParameter(FSettings)) {
         const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
         const bool same = memory && memory->Settings().MeasMode == FSettings.MeasMode;
@@ -108,7 +124,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     for (const TColumn& column : columns) {
         QString caption =
             TouchstoneParameterName(column.Parameter) + QStringLiteral(": ") + TouchstoneFormatCaption(format);
-        if (terms && column.S == FSettings.SPort)
+        if (terms && column.S == first)
             if (const QString label = terms->GetCalTypeLabel(column.R, column.S); !label.isEmpty())
                 caption += u' ' + label;
         head += u'\t' + caption.leftJustified(CaptionWidth);

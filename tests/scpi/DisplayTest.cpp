@@ -103,7 +103,9 @@ TEST_F(Files, NetworksAreWrittenAsChosen) {
         {"SENS:SWE:POIN 20;:MMEM:STOR:FDAT 'out'", {}, "-200"},
         {"MMEM:LOAD:SNP 'out';:INIT:CONT?", {"0"}},
         {"MMEM:STOR:SNP:TYPE:S1P 1;S1P?;S1P 2", {"1"}, "-222"},
+        {"MMEM:STOR:SNP:TYPE:S1P 1;:MMEM:STOR:SNP 'both.s2p';SNP 'all.s4p'", {}, "-200"},
     });
+    EXPECT_TRUE(ReadRegularFile(DataFolder(u"Touchstone") + QStringLiteral("both.s2p")).contains("S21:"));
     const QByteArray text = ReadRegularFile(DataFolder(u"Touchstone") + QStringLiteral("out.s2p"));
     EXPECT_TRUE(text.contains("# MHZ S MA R 50\r\n1.00000000E+02")) << text.constData();
 }

@@ -134,4 +134,20 @@ TEST(Exports, WriteNothingWhereAFourPortAnalyzerHasNoSource) {
     model.Trace.SaveTouchstone(name, {});
     EXPECT_TRUE(line(u".s1p"_s, 3).contains("S22: Re/Im"));
     EXPECT_EQ(line(u".s1p"_s, 5).mid(14), "\t 1.25000000E-01\t 0.00000000E+00\r");
+    model.Trace.SaveTouchstone(name, {.SPort = 0});
+    EXPECT_TRUE(line(u".s1p"_s, 3).contains("S11: Re/Im"));
+    EXPECT_EQ(line(u".s1p"_s, 5).mid(14), "\t 5.00000000E-01\t 0.00000000E+00\r");
+}
+
+TEST(Exports, HaveThePortsThatTheNameSays) {
+    TExport model;
+    const auto columns = [&](const QString& extension, int type) {
+        model.Trace.SaveTouchstone(model.Name + extension, {.TouchType = type});
+        return model.Read(extension).split('\n')[5].count('\t');
+    };
+    for (const int type : {0, 1}) {
+        EXPECT_EQ(columns(u".s1p"_s, type), 2);
+        EXPECT_EQ(columns(u".S2P"_s, type), 8);
+        EXPECT_THROW(columns(u".s4p"_s, type), TFileError);
+    }
 }

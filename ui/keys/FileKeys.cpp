@@ -50,9 +50,7 @@ void SaveTouchstoneFile(TMainModule& main) {
         AllFilter;
     const QString name = AskFile(main.Program.FileKinds, twoPort ? TFileKind::S2P : TFileKind::S1P, filter, true);
     if (name.isEmpty()) return;
-    // The name says what others expect in the file.
-    if (name.endsWith(u".s1p", Qt::CaseInsensitive)) options.TouchType = 0;
-    if (name.endsWith(u".s2p", Qt::CaseInsensitive)) options.TouchType = 1;
+    options.SPort = -1;  // another one is a remote client's choice
     WriteNetwork(view, name, options);
 }
 
