@@ -16,8 +16,8 @@
 constexpr int MostPoints = 200'001;
 
 // The program without a window and without an analyzer, with the longest trace that there is.
-struct TRemoteProgram {
-    TRemoteProgram() { Channels.ActiveRange().SetPoints(MostPoints); }
+struct TLocalProgram {
+    TLocalProgram() { Channels.ActiveRange().SetPoints(MostPoints); }
 
     TInstrument Instrument{3};
     TCalKitsModule Kits{Instrument};
@@ -26,6 +26,9 @@ struct TRemoteProgram {
     TSettings Settings;
     TProcedures Procedures{Channels};
     TProgram Program{Settings, Procedures};
+};
+
+struct TRemoteProgram : TLocalProgram {
     TStatusTree Status{Channels};
 };
 

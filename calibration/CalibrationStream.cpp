@@ -64,9 +64,8 @@ QByteArrayView TextAt(QByteArrayView block, qsizetype offset) noexcept {
     return field.first(std::ranges::find(field, '\0') - field.begin());
 }
 
-void AppendHeader(QByteArray& block, const TCalibr& calibr, int version) {
+void AppendHeader(QByteArray& block, const TCalRange& terms, const TCalOrigin& origin, int version) {
     const bool factory = version > 1;
-    const TCalOrigin& origin = calibr.Origin();
     AppendText(block, CalibrationDateText(origin.Time));
     AppendText(block, origin.Kit);
     AppendNumber(block, origin.MinFrequency);
@@ -74,11 +73,11 @@ void AppendHeader(QByteArray& block, const TCalibr& calibr, int version) {
     AppendNumber(block, int32_t{origin.IFBW});
     AppendNumber(block, int32_t{version});
     AppendNumber(block, static_cast<int32_t>(origin.SweepMode));
-    AppendNumber(block, static_cast<int32_t>(calibr.AppliedMethod(0, 0)));
-    AppendNumber(block, static_cast<int32_t>(calibr.AppliedMethod(1, 0)));
+    AppendNumber(block, static_cast<int32_t>(terms.GetCalType(0, 0)));
+    AppendNumber(block, static_cast<int32_t>(terms.GetCalType(1, 0)));
     // Programs before this one wrote 0 and did not ask.
-    AppendNumber(block, int16_t{!factory && !calibr.CalRange()->SystemCorrected()});
-    AppendNumber(block, int32_t{calibr.CalRange()->Count()});
+    AppendNumber(block, int16_t{!factory && !terms.SystemCorrected()});
+    AppendNumber(block, int32_t{terms.Count()});
 }
 
 void AppendItems(QByteArray& block, const TCalRange& terms, const TLayout& layout) {
@@ -137,26 +136,35 @@ TCalMethod MethodAt(QByteArrayView block, qsizetype offset) noexcept {
 
 // ---- Blocks
 
-QByteArray WriteCalibration(const TCalibr& calibr) {
-    if (!calibr.CalRange()) return {};
-    const bool fourPort = calibr.Kits().Instrument().Device.Facts().Ports == 4;
+static QByteArray BlockOf(const TCalRange& terms, const TCalOrigin& origin, bool fourPort) {
     const TLayout& layout = fourPort ? FourPort : TwoPort;
     QByteArray block;
-    block.reserve(layout.HeaderSize + qsizetype{calibr.CalRange()->Count()} * layout.ItemSize + ChecksumSize);
-    AppendHeader(block, calibr, fourPort ? 1 : 0);
+    block.reserve(layout.HeaderSize + qsizetype{terms.Count()} * layout.ItemSize + ChecksumSize);
+    AppendHeader(block, terms, origin, fourPort ? 1 : 0);
     if (fourPort)
         for (int r = 0; r < 4; ++r)
-            for (int s = 0; s < 2; ++s) AppendNumber(block, static_cast<int32_t>(calibr.AppliedMethod(r, s)));
-    AppendItems(block, *calibr.CalRange(), layout);
+            for (int s = 0; s < 2; ++s) AppendNumber(block, static_cast<int32_t>(terms.GetCalType(r, s)));
+    AppendItems(block, terms, layout);
     AppendChecksum(block);
     return block;
+}
+
+std::function<QByteArray()> CalibrationWriter(const TCalibr& calibr) {
+    if (!calibr.CalRange()) return {};
+    const bool fourPort = calibr.Kits().Instrument().Device.Facts().Ports == 4;
+    return [=, terms = calibr.CalRange(), origin = calibr.Origin()] { return BlockOf(*terms, origin, fourPort); };
+}
+
+QByteArray WriteCalibration(const TCalibr& calibr) {
+    const auto write = CalibrationWriter(calibr);
+    return write ? write() : QByteArray();
 }
 
 QByteArray WriteFactoryCalibration(const TCalibr& calibr) {
     if (!calibr.CalRange()) return {};
     QByteArray block;
     // This form is known by its version, which is the number of points. 0 and 1 are the other two.
-    AppendHeader(block, calibr, std::max(calibr.CalRange()->Count(), 2));
+    AppendHeader(block, *calibr.CalRange(), calibr.Origin(), std::max(calibr.CalRange()->Count(), 2));
     AppendItems(block, *calibr.CalRange(), Factory);
     AppendChecksum(block);
     if (calibr.Origin().SweepMode != TSweepMode::Service) {

@@ -4,6 +4,7 @@
 #include <QByteArrayView>
 #include <QDateTime>
 #include <QString>
+#include <functional>
 
 class TCalibr;
 
@@ -11,6 +12,8 @@ class TCalibr;
 
 // For files of the present model. Empty without calibration.
 QByteArray WriteCalibration(const TCalibr& calibr);
+// Makes the same block later, on any thread, whatever becomes of the calibration. None without calibration.
+std::function<QByteArray()> CalibrationWriter(const TCalibr& calibr);
 // Takes a block of any model, also those of instruments. False, and nothing has changed, when it is damaged. The serial
 // number of the analyzer is not in it.
 bool ReadCalibration(TCalibr& calibr, QByteArrayView block, uint32_t serial = 0);

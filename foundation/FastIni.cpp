@@ -27,6 +27,17 @@ constexpr auto HexDigits = [] {
     return digits;
 }();
 
+void AppendHex(QByteArray& text, QByteArrayView bytes) {
+    constexpr const char* digits = "0123456789ABCDEF";
+    const qsizetype start = text.size();
+    text.resize(start + 2 * bytes.size());
+    char* out = text.data() + start;
+    for (const char byte : bytes) {
+        *out++ = digits[static_cast<uint8_t>(byte) >> 4];
+        *out++ = digits[byte & 15];
+    }
+}
+
 QByteArray OneLine(QByteArray text) {
     // The search spares long values the copy.
     if (text.contains('\r') || text.contains('\n')) {
@@ -156,6 +167,7 @@ double TFastIni::ReadFloat(const QString& section, const QString& key, double de
 
 QByteArray TFastIni::ReadBinaryStream(const QString& section, const QString& key) const {
     const TItem* const line = FindLine(section, key);
+    if (line && line->Stream) return (*line->Stream)();
     const QByteArrayView text = line ? line->Value() : QByteArrayView();
     const auto digit = [&](qsizetype i) { return HexDigits[static_cast<uint8_t>(text[i])]; };
     QByteArray bytes(text.size() / 2, Qt::Uninitialized);
@@ -168,11 +180,11 @@ QByteArray TFastIni::ReadBinaryStream(const QString& section, const QString& key
     return all < 0 ? QByteArray() : bytes;
 }
 
-void TFastIni::AppendLine(const QString& section, QByteArray text) {
+TFastIni::TItem& TFastIni::AppendLine(const QString& section, QByteArray text) {
     const QByteArray name = OneLine(section.toUtf8());
     TSection* found = FSections.Find(name);
     if (!found) found = &FSections.Append({{FTexts.emplace_back(name), name.size()}, {}});
-    found->Lines.Append(LineItem(FTexts.emplace_back(OneLine(std::move(text)))));
+    return found->Lines.Append(LineItem(FTexts.emplace_back(OneLine(std::move(text)))));
 }
 
 void TFastIni::WriteString(const QString& section, const QString& key, const QString& value) {
@@ -192,16 +204,13 @@ void TFastIni::WriteFloat(const QString& section, const QString& key, double val
 }
 
 void TFastIni::WriteBinaryStream(const QString& section, const QString& key, QByteArrayView value) {
-    constexpr const char* digits = "0123456789ABCDEF";
     QByteArray line = key.toUtf8() + '=';
-    const qsizetype start = line.size();
-    line.resize(start + 2 * value.size());
-    char* out = line.data() + start;
-    for (const char byte : value) {
-        *out++ = digits[static_cast<uint8_t>(byte) >> 4];
-        *out++ = digits[byte & 15];
-    }
+    AppendHex(line, value);
     AppendLine(section, line);
+}
+
+void TFastIni::WriteBinaryStream(const QString& section, const QString& key, TStreamMaker make) {
+    AppendLine(section, key.toUtf8() + '=').Stream = &FStreams.emplace_back(std::move(make));
 }
 
 void TFastIni::WriteRawString(const QString& section, const QString& line) {
@@ -229,6 +238,7 @@ void TFastIni::EraseSection(const QString& section) {
 void TFastIni::Clear() {
     FSections = {};
     FTexts.clear();
+    FStreams.clear();
 }
 
 void TFastIni::UpdateFile() const {
@@ -243,7 +253,11 @@ void TFastIni::UpdateFile() const {
     if (FKind == TIniKind::Program) text.append(ByteOrderMark);
     FSections.ForEach([&](const TSection& section) {
         text.append('[').append(section.Text).append("]\r\n");
-        section.Lines.ForEach([&](const TItem& line) { text.append(line.Text).append("\r\n"); });
+        section.Lines.ForEach([&](const TItem& line) {
+            text.append(line.Text);
+            if (line.Stream) AppendHex(text, (*line.Stream)());
+            text.append("\r\n");
+        });
         text.append("\r\n");
     });
     WriteWholeFile(FileName, FKind == TIniKind::Program ? text : ToCodePage(QString::fromUtf8(text)));

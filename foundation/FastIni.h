@@ -7,6 +7,7 @@
 #include <QStringList>
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <vector>
 
 // Whose settings a store holds: those of this program (UTF-8 with a byte-order mark; a store without sections deletes
@@ -47,6 +48,10 @@ public:
     void WriteBool(const QString& section, const QString& key, bool value);
     void WriteFloat(const QString& section, const QString& key, double value);
     void WriteBinaryStream(const QString& section, const QString& key, QByteArrayView value);
+    // The same with long ones, which are made when somebody wants them: UpdateFile(), on whatever thread, and
+    // ReadBinaryStream(). For all others the value is empty. The function owns what it uses.
+    using TStreamMaker = std::function<QByteArray()>;
+    void WriteBinaryStream(const QString& section, const QString& key, TStreamMaker make);
     // A line as it stands, with or without a key.
     void WriteRawString(const QString& section, const QString& line);
 
@@ -67,7 +72,8 @@ private:
     // A section by its name, or a line with its name in front.
     struct TItem {
         QByteArrayView Text = {};
-        qsizetype NameSize = 0;  // -1: a line without a name
+        qsizetype NameSize = 0;                // -1: a line without a name
+        const TStreamMaker* Stream = nullptr;  // what follows the text
         static constexpr qsizetype Removed = -2;
 
         QByteArrayView Name() const { return Text.first(std::max<qsizetype>(NameSize, 0)); }
@@ -102,10 +108,11 @@ private:
     static TItem LineItem(QByteArrayView line);
     void Parse(QByteArrayView text);
     const TItem* FindLine(const QString& section, const QString& key) const;
-    void AppendLine(const QString& section, QByteArray text);
+    TItem& AppendLine(const QString& section, QByteArray text);
 
     TIniKind FKind;
     std::deque<QByteArray> FTexts;  // UTF-8; what all names and values point into
+    std::deque<TStreamMaker> FStreams;
     TNamedList<TSection> FSections;
 };
 

@@ -2,8 +2,8 @@
 
 #include <QByteArray>
 #include <QByteArrayView>
+#include <QList>
 #include <QString>
-#include <vector>
 
 #include "foundation/ComplexMaths.h"
 #include "model/MeasuredColumn.h"
@@ -27,7 +27,7 @@ public:
     explicit TMemoRange(const TRange& range);
 
     const TRangeSettings& Settings() const noexcept { return FSettings; }
-    const std::vector<TMemoPoint>& Points() const noexcept { return FPoints; }
+    const QList<TMemoPoint>& Points() const noexcept { return FPoints; }
     int Count() const noexcept { return static_cast<int>(FPoints.size()); }
 
     // A sweep at one frequency.
@@ -51,5 +51,5 @@ private:
 
     const TInstrument* FInstrument;
     TRangeSettings FSettings;
-    std::vector<TMemoPoint> FPoints;
+    QList<TMemoPoint> FPoints;  // copies share them until one is changed
 };

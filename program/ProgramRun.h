@@ -5,6 +5,7 @@
 #include <set>
 
 #include "foundation/Event.h"
+#include "foundation/Waits.h"
 #include "program/DemoChoice.h"
 #include "program/KeptFiles.h"
 
@@ -47,7 +48,7 @@ private:
     void RestartForHardware();
 
     void ListenToChanges();
-    QCoro::Task<> SaveSoon();
+    QCoro::Task<> SaveChanges();
     void PutFiles();
 
     TProgram& FProgram;
@@ -61,6 +62,9 @@ private:
     // Written soon after a change, for the power may fail.
     const std::shared_ptr<TKeptFiles> FKeptFiles = std::make_shared<TKeptFiles>();
     TListeners FChanges;
-    bool FSaving = false;
+    bool FUnsaved = false;         // something has changed
+    bool FSaving = false;          // and somebody sees to it
+    TStopwatch FSinceSave;         // since the end of the last one
+    double FTimeOfSave = 0;        // s
     std::set<QString> FUnwritten;  // those that the disk did not take the last time, which has been said
 };

@@ -39,7 +39,7 @@ void TMemoryTrace::SaveToIni(TFastIni& ini, const QString& section) const {
     IniWriteIntegerIfNotDefault(ini, section, TagKey, FTag, 0);
     ForEachFrozenSetting(FSettings, TSettingWriter{ini, section});
     FMemoRange.SaveState(ini, section);
-    ini.WriteBinaryStream(section, DataKey, FMemoRange.WriteToStream());
+    ini.WriteBinaryStream(section, DataKey, [range = FMemoRange] { return range.WriteToStream(); });
 }
 
 TMemoryTrace::TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section)

@@ -72,8 +72,8 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     FRange->SaveRangeState(ini, RangeSection(section));
     const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
     if (HasCalibration(type))
-        if (const QByteArray calibration = WriteCalibration(FCalibr); !calibration.isEmpty()) {
-            ini.WriteBinaryStream(section, keys.Calibration, calibration);
+        if (auto calibration = CalibrationWriter(FCalibr)) {
+            ini.WriteBinaryStream(section, keys.Calibration, std::move(calibration));
             IniWriteIntegerIfNotDefault(ini, section, SerialKey, static_cast<int>(FCalibr.Origin().Serial), 0);
         }
     if (HasCalibration(type) && FPowerAdjust.Valid()) {

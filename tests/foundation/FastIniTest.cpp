@@ -35,11 +35,13 @@ TEST_F(SettingsFile, ReadsWhatItWroteAndWritesOneFixedForm) {
         ini.WriteInteger(QStringLiteral("T"), QStringLiteral("Integer"), -5);
         ini.WriteString(S, QStringLiteral("Text"), QStringLiteral("a = Ω"));
         ini.WriteBinaryStream(S, QStringLiteral("Bytes"), QByteArrayView("\x00\x1F\xA0", 3));
+        ini.WriteBinaryStream(S, QStringLiteral("Later"), [] { return QByteArray("\x02\xB0"); });
+        EXPECT_EQ(ini.ReadBinaryStream(S, QStringLiteral("Later")), "\x02\xB0");
         ini.WriteRawString(S, QStringLiteral("1 2 3"));
         ini.UpdateFile();
     }
     EXPECT_EQ(Content(),
-              "\xEF\xBB\xBF[S]\r\nFloat=-2.5E-7\r\nBool=1\r\nText=a = Ω\r\nBytes=001FA0\r\n1 2 3\r\n\r\n"
+              "\xEF\xBB\xBF[S]\r\nFloat=-2.5E-7\r\nBool=1\r\nText=a = Ω\r\nBytes=001FA0\r\nLater=02B0\r\n1 2 3\r\n\r\n"
               "[T]\r\nInteger=-5\r\n\r\n");
     const TFastIni ini(Path);
     EXPECT_EQ(ini.ReadFloat(S, QStringLiteral("Float"), 0), -2.5e-7);

@@ -144,6 +144,9 @@ TEST(ProgramRun, ItMayEndAtAnyMomentOfItsStart) {
 TEST(ProgramRun, WhatAPersonChangesIsSafeLongBeforeTheEnd) {
     QDir(DataFolder()).removeRecursively();
     const auto restore = qScopeGuard([scale = DelayScale.exchange(0.01)] { DelayScale = scale; });
+    // Something is in the way, as on a full disk.
+    const QString obstacle = DataFolder(u"State") + u"Last.cfg"_s;
+    ASSERT_TRUE(QDir().mkpath(obstacle));
     TWholeProgram program;
     program.Instrument.Device.SetAutoSave(true);
     program.CalKits.Kits.Kit(2)->SetLabel(u"Mine"_s);
@@ -151,11 +154,13 @@ TEST(ProgramRun, WhatAPersonChangesIsSafeLongBeforeTheEnd) {
     const auto isSaved = [](const QString& file, const char* text) {
         return QFile::exists(DataFolder() + file) && ReadRegularFile(DataFolder() + file).contains(text);
     };
-    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"State/Last.cfg"_s, "\nNPoints=77"); }));
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"CalKit/CalKit03.dat"_s, "Mine"); }));
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"System/Setup.dat"_s, "\nAutoSave=1"); }));
     program.Procedures.PowerMeter.SetGpibAddress(29);
     EXPECT_TRUE(WaitUntil([&] { return isSaved(u"System/Setup.dat"_s, "=29"); }));
+    // It is tried again although nothing changes any more.
+    ASSERT_TRUE(QDir().rmdir(obstacle));
+    EXPECT_TRUE(WaitUntil([&] { return isSaved(u"State/Last.cfg"_s, "\nNPoints=77"); }));
 }
 
 TEST(ProgramRun, KilledWhileItSavesItLeavesWholeFiles) {
