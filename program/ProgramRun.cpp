@@ -50,8 +50,8 @@ void PrintHowToConnect(const TRemoteServer& server) {
     if (options.HiddenMode) std::printf("PELDO runs without a window.\n");
     if (server.Enabled())
         std::printf("SCPI clients connect to port %d.\n", server.SocketPort());
-    else if (options.EnableSocketRequested && !options.DisableSocketRequested)
-        std::printf("There is no remote access: port %d is taken.\n", server.SocketPort());
+    else if (const QString obstacle = server.Obstacle(); !obstacle.isEmpty())
+        std::printf("%s\n", obstacle.toLocal8Bit().constData());
     else if (options.HiddenMode)
         std::printf("No remote access is on. Start it with EnableSocket:5025.\n");
     std::fflush(stdout);

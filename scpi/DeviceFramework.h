@@ -20,6 +20,7 @@ public:
 
     // False when the port cannot be had. Port 0 takes any free one.
     bool Start(uint16_t port);
+    QString ErrorText() const { return FServer.errorString(); }
     // Ends all connections.
     void Stop();
 

@@ -1,8 +1,10 @@
 #include "scpi/Gpib.h"
 
 #include "commands/StatusTree.h"
+#include "foundation/Errors.h"
 #include "foundation/Settings.h"
 #include "foundation/StartOptions.h"
+#include "foundation/Translate.h"
 #include "program/Program.h"
 #include "scpi/Session.h"
 
@@ -45,19 +47,28 @@ void TGPIB::ForEachSession(F work) {
 }
 
 void TGPIB::SetEnabled(bool on) {
-    if (on == FEnabled) return;
+    Switch(on);
+    if (!FObstacle.isEmpty()) throw TFileError(FObstacle);
+}
+
+void TGPIB::Switch(bool on) {
+    if (on == Enabled() && on == FWanted) return;
+    FWanted = on;
+    FObstacle.clear();
+    FListener.reset();
     if (on) {
-        FListener = std::make_unique<TDeviceFramework>(FProgram, FStatus);
-        FEnabled = FListener->Start(FSocketPort);
-    } else {
-        FEnabled = false;
+        auto listener = std::make_unique<TDeviceFramework>(FProgram, FStatus);
+        if (listener->Start(FSocketPort))
+            FListener = std::move(listener);
+        else
+            FObstacle = TranslateText(QStringLiteral("There is no remote access at port %1.")).arg(FSocketPort) + u' ' +
+                        listener->ErrorText();
     }
-    if (!FEnabled) FListener.reset();
     OnChange();
 }
 
 void TGPIB::SetSocketPort(uint16_t port) {
-    if (port == FSocketPort || FEnabled) return;
+    if (port == FSocketPort || Enabled()) return;
     FSocketPort = port;
     OnChange();
 }
@@ -67,17 +78,17 @@ void TGPIB::LoadSettings(const TSettings& settings) {
     if (options.EnableSocketRequested) {
         SetSocketPort(ValidPort(options.CommandLineSocketPort));
         // Without settings the switch that disables wins.
-        SetEnabled(!(settings.IsNew() && options.DisableSocketRequested));
+        Switch(!(settings.IsNew() && options.DisableSocketRequested));
         return;
     }
     SetSocketPort(ValidPort(settings.ReadInteger(Section, PortKey, DefaultPort)));
     FGpibAddress = static_cast<uint16_t>(settings.ReadInteger(Section, AddressKey, 17));
-    SetEnabled(!options.DisableSocketRequested && settings.ReadBool(Section, EnabledKey, false));
+    Switch(!options.DisableSocketRequested && settings.ReadBool(Section, EnabledKey, false));
 }
 
 void TGPIB::SaveSettings(TFastIni& settings) {
     settings.EraseSection(Section);
-    IniWriteBoolIfNotDefault(settings, Section, EnabledKey, FEnabled, false);
+    IniWriteBoolIfNotDefault(settings, Section, EnabledKey, FWanted, false);
     IniWriteIntegerIfNotDefault(settings, Section, AddressKey, FGpibAddress, 17);
     IniWriteIntegerIfNotDefault(settings, Section, PortKey, FSocketPort, DefaultPort);
 }

@@ -13,8 +13,9 @@ public:
     TGPIB(TProgram& program, TStatusTree& status);
     ~TGPIB() override;
 
-    bool Enabled() const override { return FEnabled; }
+    bool Enabled() const override { return FListener != nullptr; }
     void SetEnabled(bool on) override;
+    QString Obstacle() const override { return FObstacle; }
     uint16_t SocketPort() const override { return FSocketPort; }
     void SetSocketPort(uint16_t port) override;
 
@@ -23,6 +24,7 @@ public:
     void Suspend() override { FListener.reset(); }
 
 private:
+    void Switch(bool on);
     template <class F>
     void ForEachSession(F work);
 
@@ -30,7 +32,8 @@ private:
     TStatusTree& FStatus;
     uint16_t FGpibAddress = 17;  // only kept for those who set it
     uint16_t FSocketPort = 5025;
-    bool FEnabled = false;
+    bool FWanted = false;  // on
+    QString FObstacle;
     std::unique_ptr<TDeviceFramework> FListener;
     TListeners FListeners;
 };

@@ -32,8 +32,8 @@ TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
 
     TGPIB second(Model.Program, Model.Status);
     second.SetSocketPort(port);
-    second.SetEnabled(true);
-    EXPECT_FALSE(second.Enabled()) << "the port is taken";
+    EXPECT_THROW(second.SetEnabled(true), TFileError) << "the port is taken";
+    EXPECT_FALSE(second.Enabled());
 
     server.SetEnabled(false);
     EXPECT_TRUE(WaitUntil([&] { return client.Socket.state() == QAbstractSocket::UnconnectedState; }));
@@ -84,6 +84,17 @@ TEST_F(Gpib, SettingsAndCommandLine) {
     EXPECT_TRUE(starts({}));
     EXPECT_FALSE(starts({disable}));
     EXPECT_TRUE(starts({enable, disable}));
+
+    // It is only put off when somebody else has the port.
+    server.SetEnabled(true);
+    ParseStartOptions({});
+    TGPIB late(Model.Program, Model.Status);
+    late.LoadSettings(settings);
+    EXPECT_TRUE(late.Obstacle().contains(QString::number(port)));
+    late.SaveSettings(settings);
+    settings.UpdateFile();
+    server.SetEnabled(false);
+    EXPECT_TRUE(starts({}));
     QFile::remove(settings.FileName);
 }
 

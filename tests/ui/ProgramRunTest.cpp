@@ -40,6 +40,7 @@ struct TWholeProgram {
 struct TServer : TRemoteServer {
     bool Enabled() const override { return TracesAtStart > 0; }
     void SetEnabled(bool) override {}
+    QString Obstacle() const override { return {}; }
     uint16_t SocketPort() const override { return 0; }
     void SetSocketPort(uint16_t) override {}
     void LoadSettings(const TSettings&) override { TracesAtStart = Traces->Count(); }
