@@ -28,6 +28,17 @@ void CheckPorts(TErrorTerm term, uint32_t receiver, uint32_t source) {
     if (reflection != (receiver == source)) throw TAbortError(RemoteErrors::Parameter);
 }
 
+// `apply` calibrates the current pair by the method that was chosen for it, if it can.
+template <class F>
+void Save(TProcedures& procedures, TCalibr& calibr, F apply) {
+    const auto [r, s] = calibr.CurrentPair();
+    const TCalMethod method = calibr.SelectedMethod();
+    const auto before = calibr.CalRange();
+    apply();
+    procedures.Calibrator.OnChange();
+    RefuseUnless(calibr.CalRange() != before && calibr.AppliedMethod(r, s) == method);
+}
+
 }  // namespace
 
 TCalibr& TCalibratedPorts::Calibr() const noexcept {
@@ -66,15 +77,15 @@ void WriteStandard(TCalibratedPorts at, TStdSlot slot, std::span<const double> n
 }
 
 void SaveCalibration(TProcedures& procedures, TCalibr& calibr) {
-    const auto [r, s] = calibr.CurrentPair();
-    calibr.ApplyCalibration(calibr.SelectedMethod(), r, s);
-    calibr.SelectMethod(r, s, TCalMethod::None);
-    procedures.Calibrator.OnChange();
+    Save(procedures, calibr, [&calibr] {
+        const auto [r, s] = calibr.CurrentPair();
+        calibr.ApplyCalibration(calibr.SelectedMethod(), r, s);
+        calibr.SelectMethod(r, s, TCalMethod::None);
+    });
 }
 
 void SaveCoefficients(TProcedures& procedures, TCalibr& calibr) {
-    calibr.SaveCoefficients();
-    procedures.Calibrator.OnChange();
+    Save(procedures, calibr, [&calibr] { calibr.SaveCoefficients(); });
 }
 
 void WriteCoefficient(TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source,

@@ -35,7 +35,8 @@ void WriteStandard(TCalibratedPorts at, TStdSlot slot, std::span<const double> n
 // The same for the automatic port extension.
 QCoro::Task<> MeasureExtensionStandard(TAutoPortExtension& extension, TExtStandard standard);
 
-// The current pair is calibrated by the method selected for it.
+// The current pair is calibrated by the method selected for it. Throws TAbortError 200 without a method, and when
+// something is missing that it needs.
 void SaveCalibration(TProcedures& procedures, TCalibr& calibr);
 void SaveCoefficients(TProcedures& procedures, TCalibr& calibr);
 

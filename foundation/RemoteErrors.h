@@ -22,7 +22,7 @@ constexpr TErrorKind SaveType{205, u"Invalid save type specifier"};
 constexpr TErrorKind TriggerSource{205, u"Invalid trigger source specifier"};
 constexpr TErrorKind TriggerPolarity{205, u"Invalid trigger polarity specifier"};
 constexpr TErrorKind SweepType{206, u"Invalid sweep type specifier"};
-constexpr TErrorKind ManualTrigger{207, u"Invalid trigger source specifier"};
+constexpr TErrorKind NoSuchTrigger{207, u"Invalid trigger source specifier"};
 constexpr TErrorKind Format{209, u"Invalid format specifier"};
 constexpr TErrorKind DataMath{210, u"Invalid data math specifier"};
 constexpr TErrorKind NotWaitingForTrigger{211, u"Trigger system is not in the trigger wait state"};

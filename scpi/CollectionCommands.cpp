@@ -15,7 +15,7 @@ static constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:COLLect:METHod[:RESPonse]:SHORt", {Number}, SelectPortMethod<TCalMethod::ShortResponse>},
     {"SENSe#:CORRection:COLLect:METHod[:RESPonse]:THRU", {Number, Number}, SelectPathMethod<TCalMethod::ThruResponse>},
     {"SENSe#:CORRection:COLLect:METHod:SOLT1", {Number}, SelectPortMethod<TCalMethod::FullOnePort>},
-    {"SENSe#:CORRection:COLLect:METHod:SOLT2", {Number, Number}, CheckChannel},
+    {"SENSe#:CORRection:COLLect:METHod:SOLT2", {Number, Number}, Refuse},
     {"SENSe#:CORRection:COLLect:METHod:TYPE?", {}, GetMethod},
     {"SENSe#:CORRection:COLLect:SAVE", {}, ApplyStandards},
     {"SENSe#:CORRection:COLLect:DATA:THRU:MATCh", {Number, Number, List}, SetStandardData<TStdSlot::ThruMatch>},

@@ -68,7 +68,7 @@ constexpr TCommandRow Rows[] = {
      {Number, Number},
      SelectPathMethod<TCalMethod::ThruResponse>},
     {"SENSe#:CORRection:COEFficient:METHod:SOLT1", {Number}, SelectPortMethod<TCalMethod::FullOnePort>},
-    {"SENSe#:CORRection:COEFficient:METHod:SOLT2", {Number, Number}, CheckChannel},
+    {"SENSe#:CORRection:COEFficient:METHod:SOLT2", {Number, Number}, Refuse},
     {"SENSe#:CORRection:COEFficient:SAVE", {}, ApplyCoefficients},
     {"SENSe#:CORRection:EXTension:PORT#:FREQuency#",
      {Hertz},

@@ -38,7 +38,7 @@ constexpr TErrorRow SCPIErrorTable[] = {
     {Marker.Number, 204, u"Marker is not active"},
     {SaveType},
     {SweepType},
-    {ManualTrigger},
+    {NoSuchTrigger},
     {208, 208, u"Invalid measurement parameter specifier"},
     {Format},
     {DataMath},

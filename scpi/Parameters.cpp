@@ -310,11 +310,10 @@ double ParamLevel(const TParam& parameter) {
 }
 
 uint32_t ParamUnsigned(const TParam& parameter) {
-    uint64_t value = Expect(parameter, TParamKind::Numeric).Mantissa;
-    constexpr uint64_t max = std::numeric_limits<uint32_t>::max();
-    for (int i = 0; i < parameter.Exponent && value <= max; ++i) value *= 10;
-    if (value > max) throw TAbortError(RemoteErrors::NumberOverflow);
-    for (int i = 0; i > parameter.Exponent; --i) value /= 10;
+    // What a script has calculated may lie just below the whole number that it means.
+    constexpr double rounding = 1 + 1e-12;
+    const double value = std::abs(ParamDouble(parameter)) * rounding;
+    if (value >= std::numeric_limits<uint32_t>::max() + 1.0) throw TAbortError(RemoteErrors::NumberOverflow);
     return static_cast<uint32_t>(value);
 }
 

@@ -40,7 +40,7 @@ void TriggerSingle(TDeviceFunctions& session) {
 
 void SetSource(TScanner& scanner, const QString& name) {
     // A word of the language, but nothing that this instrument has.
-    if (name == u"MAN") throw TAbortError(RemoteErrors::ManualTrigger);
+    if (name == u"MAN") throw TAbortError(RemoteErrors::NoSuchTrigger);
     scanner.TriggerInput.SetTriggerSourceName(name);
 }
 

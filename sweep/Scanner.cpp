@@ -345,6 +345,7 @@ void TScanner::NextItem() {
 
 void TScanner::EndSweep() {
     CountSweepTime();
+    FLastSyncFail = FSyncFail;
     SetScannerState(TScannerState::Hold);
     const uint64_t run = FRun;
     GuardedEvent([this] { OnSweepComplete(); });

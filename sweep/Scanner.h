@@ -131,7 +131,8 @@ public:
     bool PowerTrip() const noexcept { return FPowerTrip; }           // an overload has switched the source off
     bool Port1Overload() const noexcept { return FPort1Overload; }
     bool Port2Overload() const noexcept { return FPort2Overload; }
-    bool SyncFail() const noexcept { return FSyncFail; }
+    // A trigger came too early in the present sweep, or in the last one that has ended.
+    bool SyncFail() const noexcept { return FSyncFail || FLastSyncFail; }
 
     // Settings -----------------------------------------------------------------------------------------------------
 
@@ -299,6 +300,7 @@ private:
     bool FPort1Overload = false;
     bool FPort2Overload = false;
     bool FSyncFail = false;
+    bool FLastSyncFail = false;
     double FTemperature = 0;
     int FTemperatureCount = 0;
 

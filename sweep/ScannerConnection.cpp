@@ -115,8 +115,7 @@ void TScanner::OnThreadsDisconnected() {
     OnSweepStart();
     FModule.Instrument.Device.ConnectedSerial.reset();
     FTemperature = 0;
-    FLevelOverload = FPowerTrip = FPort1Overload = FPort2Overload = FSyncFail = false;
-    OnOverload();
+    FLevelOverload = FPowerTrip = FPort1Overload = FPort2Overload = FSyncFail = FLastSyncFail = false;
     OnNotReady();
     for (TWaitEvent& waiting : FStateReached) waiting.Cancel();
     SetScannerState(TScannerState::Hold);

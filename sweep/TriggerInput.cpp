@@ -5,6 +5,7 @@
 
 #include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
+#include "instrument/Instrument.h"
 #include "sweep/CommandFrames.h"
 #include "sweep/ScannerModule.h"
 #include "sweep/SettingKeys.h"
@@ -25,6 +26,13 @@ double RoundTriggerDelay(double seconds) noexcept {
 }
 
 }  // namespace
+
+bool TTriggerInput::HasSource(TTriggerSource source) const noexcept {
+    const TDevice& device = FModule.Instrument.Device;
+    return device.DemoMode() || (source == TTriggerSource::Ext   ? device.Facts().TriggerInput
+                                 : source == TTriggerSource::Enc ? device.Facts().EncoderInput
+                                                                 : true);
+}
 
 void TTriggerInput::SetTriggerSource(TTriggerSource source) {
     if (source == FTriggerSource) return;
@@ -87,7 +95,9 @@ QString TTriggerInput::GetExtTriggerPositionName() const {
 }
 
 void TTriggerInput::SetTriggerSourceName(const QString& name) {
-    SetTriggerSource(ParseKeyword(TriggerSourceNames, name, RemoteErrors::TriggerSource));
+    const TTriggerSource source = ParseKeyword(TriggerSourceNames, name, RemoteErrors::TriggerSource);
+    if (!HasSource(source)) throw TAbortError(RemoteErrors::NoSuchTrigger);
+    SetTriggerSource(source);
 }
 
 void TTriggerInput::SetExtTriggerSlopeName(const QString& name) {
@@ -116,6 +126,7 @@ void TTriggerInput::ReadSettings(const TFastIni& ini) {
         return ReadChoice(ini, TriggerSection, key, 0, highest);
     };
     FTriggerSource = static_cast<TTriggerSource>(choice(QStringLiteral("TriggerSource"), 3));
+    if (!HasSource(FTriggerSource)) FTriggerSource = TTriggerSource::Int;
     FTriggerEvent = choice(QStringLiteral("TriggerEvent"), 1);
     FTriggerPolarity = choice(QStringLiteral("TriggerPolarity"), 1);
     FTriggerPosition = choice(QStringLiteral("TriggerPosition"), 1);

@@ -25,14 +25,16 @@ public:
         return FTriggerSource == TTriggerSource::Ext || FTriggerSource == TTriggerSource::Enc;
     }
 
+    // The emulated analyzer has all of them.
+    bool HasSource(TTriggerSource source) const noexcept;
     void SetTriggerSource(TTriggerSource source);
     void SetPointTrigger(int event);
     void SetExtTriggerSlope(int polarity);
     void SetExtTriggerPosition(int position);
     void SetExtTriggerDelay(double seconds);
 
-    // As remote clients name them. Only the beginning of a text counts, in any letter case; an unknown name
-    // throws TAbortError.
+    // As remote clients name them. Only the beginning of a text counts, in any letter case; an unknown name, and a
+    // source that the analyzer doesn't have, throws TAbortError.
     QString GetTriggerSourceName() const;
     QString GetExtTriggerSlopeName() const;
     QString GetExtTriggerPositionName() const;

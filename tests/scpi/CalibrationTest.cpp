@@ -295,9 +295,11 @@ TEST(Calibration, ComesFromClientsToo) {
              .c_str(),
          {"SOLT1,1,1", "0.5,0,0.25,0.1", "0,0,0,0"},
          "-222"},
-        {(std::string(staged) + "COEF:SAVE;:SENS:CORR:TYPE1?;COEF:METH:TYPE?").c_str(), {"NONE,1,1"}, "-110"},
+        {(std::string(staged) + "COEF:SAVE;:SENS:CORR:TYPE1?").c_str(), {"NONE,1,1"}, "-200"},
+        {"SENS:CORR:COLL:SAVE", {}, "-200"},
+        {"SENS:CORR:COLL:METH:SOLT1 1;:SENS:CORR:COLL:SAVE", {}, "-200"},
         {"SENS:CORR:COEF ER,1,2,1,2", {}, "-220"},
         {"SENS:CORR:COEF? ET,1,1", {}, "-220"},
-        {"SENS:CORR:COLL:METH:ERES 2,1;TYPE?;SOLT2 1,2;TYPE?", {"1PATH", "1PATH"}},
+        {"SENS:CORR:COLL:METH:ERES 2,1;TYPE?;SOLT2 1,2;TYPE?", {"1PATH", "1PATH"}, "-200"},
     });
 }

@@ -63,7 +63,7 @@ TEST(Instrument, TriggerSettings) {
         {"INIT2:CONT ON", {}, "201"},
         {"TRIG", {}, "-211"},
         {"TRIG:SOUR BUS;SOUR MAN;SOUR?", {"BUS"}, "207"},
-        {"TRIG:SOUR EXT;:TRIG:SING", {}, "-211"},
+        {"TRIG:SOUR EXT;SOUR?", {"INT"}, "207"},
         {"TRIG:POIN ON;POIN?;:TRIG:EXT:SLOP POS;SLOP?;POS BSET;POS?", {"1", "POS", "BSET"}},
         {"TRIG:EXT:DEL 150;DEL?;DEL 1.23456789E-6;DEL?", {"100", "1.2E-6"}},
         {"TRIG:OUTP:STAT ON;STAT?;POL POS;POL?;PWID 0;PWID?;PWID 5;PWID?", {"1", "POS", "1E-7", "1"}},
@@ -72,6 +72,7 @@ TEST(Instrument, TriggerSettings) {
         // Nothing to wait for without an analyzer.
         {"TRIG:WAIT HOLD;WAIT MEAS;*OPC?", {"1"}},
     });
+    Check({{"TRIG:SOUR EXT;:TRIG:SING", {}, "-211"}}, FourPorts);
 }
 
 TEST(Instrument, Source) {

@@ -79,6 +79,7 @@ TEST(Parameters, WhatIsNoNumber) {
 TEST(Parameters, WholeNumbers) {
     const auto number = [](const char* text) { return Parse(Number, text).Parameters[0]; };
     EXPECT_EQ(ParamUnsigned(number("-5.9")), 5u);
+    EXPECT_EQ(ParamUnsigned(number("200.99999999999997")), 201u) << "2.01 * 100 in a script";
     EXPECT_EQ(ParamUnsigned(number("4294967295")), 4294967295u);
     EXPECT_EQ(ErrorOf([&] { ParamUnsigned(number("4294967296")); }), 106);
     EXPECT_EQ(ErrorOf([&] { ParamUnsigned(number("1E43")); }), 106);

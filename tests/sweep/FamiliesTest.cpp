@@ -210,11 +210,24 @@ TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     EXPECT_EQ(Analyzer.Source().Port, 1);
     if (!FourPorts()) return;
 
+    range.SetPoints(3);
     scanner.TriggerInput.SetPointTrigger(1);
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    scanner.SetTriggerMode(TTriggerMode::Continuous);
     ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger(); }));
     EXPECT_TRUE(WaitUntil([&] {
         for (int i = 0; i < 2; ++i) Analyzer.Trigger();  // the second one comes too early
         return scanner.SyncFail();
     }));
+    // There is time to ask for it also when the next sweep begins at once.
+    int sweeps = 0;
+    const TListener onSweep = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
+    for (const bool failed : {true, false}) {
+        const int before = sweeps;
+        EXPECT_TRUE(WaitUntil([&] {
+            if (sweeps == before && Analyzer.WaitsForTrigger()) Analyzer.Trigger();
+            return sweeps > before && scanner.State() == TScannerState::Wait;
+        }));
+        EXPECT_EQ(scanner.SyncFail(), failed);
+    }
 }

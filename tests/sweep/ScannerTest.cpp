@@ -118,10 +118,10 @@ TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
         int Error;
     };
     const TCase cases[] = {
-        {source, "external", "EXT", 0},   {source, "Bus", "BUS", 0},       {source, "MAN", nullptr, 205},
-        {function, "bsam", "BSAM", 0},    {function, "PLIMIT", "PLIM", 0}, {function, "X", nullptr, 253},
-        {polarity, "POSitive", "POS", 0}, {polarity, "", nullptr, 205},    {slope, "pos", "POS", 0},
-        {position, "BSET", "BSET", 0},    {position, "NEG", nullptr, 253}, {reference, "EXTernal", "EXT", 0},
+        {source, "external", nullptr, 207}, {source, "Bus", "BUS", 0},       {source, "MAN", nullptr, 205},
+        {function, "bsam", "BSAM", 0},      {function, "PLIMIT", "PLIM", 0}, {function, "X", nullptr, 253},
+        {polarity, "POSitive", "POS", 0},   {polarity, "", nullptr, 205},    {slope, "pos", "POS", 0},
+        {position, "BSET", "BSET", 0},      {position, "NEG", nullptr, 253}, {reference, "EXTernal", "EXT", 0},
         {reference, "EX", nullptr, 224},
     };
     for (const TCase& c : cases) {
@@ -130,6 +130,9 @@ TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
         EXPECT_EQ(ErrorOf([&] { c.Setting.Set(QString::fromLatin1(c.Text)); }), c.Error);
         EXPECT_EQ(c.Setting.Get(), c.Name ? QString::fromLatin1(c.Name) : before);
     }
+    Engine.Instrument.Device.SetDemoMode(true);  // the emulated analyzer has all inputs
+    source.Set(QStringLiteral("external"));
+    EXPECT_EQ(source.Get(), QStringLiteral("EXT"));
 }
 
 TEST_F(Scanner, RoundsTimes) {
@@ -182,14 +185,17 @@ TEST_F(Scanner, KeepsItsSettingsInTheStateFile) {
                                 QStringLiteral("SweepTimeMethod=1"), QStringLiteral("DisableRFOut=1")};
     EXPECT_EQ(ini.ReadSectionValues(QStringLiteral("Network analyzer")), window);
 
-    TEngine other;
+    constexpr int withInputs = 5;
+    TEngine other(withInputs);
     other.Scanner.ReadScannerSettings(ini);
     TFastIni copy;
     other.Scanner.WriteScannerSettings(copy);
     EXPECT_EQ(copy.ReadSectionValues(QStringLiteral("ScannerModule")), trigger);
     EXPECT_EQ(copy.ReadSectionValues(QStringLiteral("Network analyzer")), window);
 
-    // A damaged file must not leave a trigger that never comes.
+    // Neither the state of another model nor a damaged file must leave a trigger that never comes.
+    Scan.ReadScannerSettings(ini);
+    EXPECT_EQ(Scan.TriggerInput.TriggerSource(), TTriggerSource::Int);
     TFastIni damaged;
     damaged.WriteInteger(QStringLiteral("ScannerModule"), QStringLiteral("TriggerSource"), 4);
     damaged.WriteInteger(QStringLiteral("ScannerModule"), QStringLiteral("TriggerMode"), -1);
