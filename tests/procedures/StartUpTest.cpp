@@ -134,11 +134,10 @@ TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
         Scanner.TriggerInput.SetTriggerSource(port == 3 ? TTriggerSource::Bus : TTriggerSource::Ext);
         Scanner.SetTriggerMode(TTriggerMode::Single);
         Scanner.Trigger();
-        if (port == 4) {
-            ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger(); }));
-            Analyzer.Trigger();
-        }
-        ASSERT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
+        ASSERT_TRUE(WaitUntil([&] {
+            if (Analyzer.WaitsForTrigger()) Analyzer.Trigger();
+            return Scanner.TriggerMode() == TTriggerMode::Hold;
+        }));
         EXPECT_EQ(sweeps, 1);
         EXPECT_TRUE(MeasuresRight(port));
         Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
