@@ -516,6 +516,11 @@ void TSimulatedAnalyzer::PlugAgain() {
     FState->Server.PlugAgain(FState->Number);
 }
 
+bool TSimulatedAnalyzer::IsPlugged() const {
+    const std::lock_guard lock(FState->Mutex);
+    return FState->Plugged;
+}
+
 void TSimulatedAnalyzer::SwitchOffAndOn() {
     Unplug();
     {

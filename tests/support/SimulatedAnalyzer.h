@@ -96,6 +96,7 @@ public:
     void UnplugAfterMemoryBytes(int count);
     void Unplug();
     void PlugAgain();
+    bool IsPlugged() const;
     // It has no power for a moment, and forgets what it was told.
     void SwitchOffAndOn();
     // Each point takes this long from now on.
