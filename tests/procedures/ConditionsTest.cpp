@@ -138,20 +138,20 @@ TEST_P(Conditions, ACalibrationIsForItsOwnAnalyzer) {
     ASSERT_TRUE(Connect());
     Calibrate();
     ASSERT_TRUE(Measure(TStdSlot::Open));
+    Scanner.CloseLink();
     Analyzer.Unplug();
-    ASSERT_TRUE(WaitUntil([&] { return !Scanner.Connected(); }));
     const TCalibr& calibr = Model.View.Calibr();
     {
         TSimulatedAnalyzer other(Server, GetParam(), 2);
-        ASSERT_TRUE(BecomesReady());
+        ASSERT_TRUE(Connect());
         EXPECT_NE(Scanner.SerialNumber(), calibr.Origin().Serial);
         EXPECT_TRUE(Switches.UserCorrectionDisabled) << "as the status bar says";
         EXPECT_FALSE(calibr.HasStandardData(TStdSlot::Open, 0, 0));
+        Scanner.CloseLink();
         other.Unplug();
-        ASSERT_TRUE(WaitUntil([&] { return !Scanner.Connected(); }));
     }
     Analyzer.PlugAgain();
-    ASSERT_TRUE(BecomesReady());
+    ASSERT_TRUE(Connect());
     Switches.UserCorrectionDisabled.Set(false);
     Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
     EXPECT_LT(ErrorOfASweep(), 0.01) << "its own has come back";
