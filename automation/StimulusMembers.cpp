@@ -68,7 +68,7 @@ constexpr TMemberRow Rows[] = {
     {"SOURce.POWer.STOP", OfRange<Setting<&TRangeSettings::MaxPower>>, OfRange<&TRange::SetStopPower>},
     {"SOURce.POWer.LEVel.IMMediate.AMPLitude", OfRange<Setting<&TRangeSettings::OutputPower>>,
      OfRange<&TRange::SetOutputPower>},
-    {"SOURce.POWer.LEVel.SLOPe.DATA", OfRange<Setting<&TRangeSettings::PowerSlope>>, OfRange<&TRange::SetPowerSlope>},
+    {"SOURce.POWer.LEVel.SLOPe.DATA", OfRange<&TRange::GetPowerSlope>, OfRange<&TRange::SetPowerSlope>},
     {"SOURce.POWer.PORT.CORRection.STATe", GetPowerCorrection, SetPowerCorrection},
     // The table is measured, not given.
     {"SOURce.POWer.PORT.CORRection.DATA", GetPowerTable, [](TRemoteCall&) {}},

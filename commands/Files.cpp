@@ -77,7 +77,8 @@ void ShowNetwork(TRangeView& view, const TFixtParam& network) {
     TScanner& scanner = view.Channels().ScannerModule.Scanner;
     scanner.SetTriggerMode(TTriggerMode::Hold);
     scanner.StopSweep();
-    view.Range().SetPointsFromNetwork(network);
+    const TTraceSettings& active = view.TraceList().Active().Settings();
+    view.Range().SetPointsFromNetwork(network, {active.RPort, active.SPort});
 }
 
 void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt) {

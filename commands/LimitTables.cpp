@@ -53,13 +53,15 @@ std::vector<int> LastRows(const TMeasurement& trace, TLimitType type) {
         while (next[i] != i) i = next[i] = next[next[i]];
         return i;
     };
-    const auto pointAt = [&trace](double x) { return trace.FindStimulusIndex(trace.Curve().Snap(x)); };
+    const TTraceCurve& curve = trace.Curve();
+    const auto pointAt = [&](double x) { return trace.FindStimulusIndex(curve.Snap(x)); };
     for (int row = table.SegmentCount() - 1; row >= 0; --row) {
         if (table.LimitType(row) != type) continue;
-        // A power sweep may fall.
-        const auto [first, end] =
-            std::minmax({pointAt(table.EffectiveBegArgument(row)), pointAt(table.EffectiveEndArgument(row))});
-        for (size_t i = firstFree(static_cast<size_t>(first)); i < static_cast<size_t>(end); i = firstFree(i)) {
+        const double begin = table.EffectiveBegArgument(row), last = table.EffectiveEndArgument(row);
+        const TPointRun spanned = curve.PointsBetween(begin, last);
+        if (spanned.Empty()) continue;
+        const auto end = static_cast<size_t>(std::max(pointAt(begin), pointAt(last)));  // a power sweep may fall
+        for (size_t i = firstFree(static_cast<size_t>(spanned.First)); i < end; i = firstFree(i)) {
             rows[i] = row;
             next[i] = i + 1;
         }
@@ -77,7 +79,7 @@ double LimitAt(const TLimitLine& table, int row, double stimulus) {
 // As the limit test sees it: a value on the line passes, however it was rounded.
 bool Passes(const TLimitLine& table, int row, double value, double limit) {
     const double begin = table.EffectiveBegValue(row), rounding = RoundingOf(begin, limit - begin);
-    return table.LimitType(row) == TLimitType::Upper ? !(value > limit + rounding) : !(value < limit - rounding);
+    return table.LimitType(row) == TLimitType::Upper ? value <= limit + rounding : value >= limit - rounding;
 }
 
 }  // namespace
@@ -87,10 +89,12 @@ std::vector<double> LimitTable(const TMeasurement& trace) {
     std::vector<double> numbers;
     numbers.reserve(5 * rows.size() + 1);
     numbers.push_back(static_cast<double>(rows.size()));
-    for (const TLimitLine::LimitSegment& row : rows)
+    for (const TLimitLine::LimitSegment& entered : rows) {
+        const TLimitLine::LimitSegment row = InOrder(entered);
         numbers.insert(numbers.end(), {static_cast<double>(SwapLimits(static_cast<int>(row.LimitType))),
                                        trace.StimulusToSI(row.BegArgument), trace.StimulusToSI(row.EndArgument),
                                        trace.ResponseToSI(row.BegValue), trace.ResponseToSI(row.EndValue)});
+    }
     return numbers;
 }
 
@@ -110,9 +114,11 @@ std::vector<double> RippleTable(const TMeasurement& trace) {
     std::vector<double> numbers;
     numbers.reserve(4 * static_cast<size_t>(line.SegmentCount()) + 1);
     numbers.push_back(line.SegmentCount());
-    for (const TRippleLine::RippleSegment& row : line.Segments())
+    for (const TRippleLine::RippleSegment& entered : line.Segments()) {
+        const TRippleLine::RippleSegment row = InOrder(entered);
         numbers.insert(numbers.end(), {static_cast<double>(row.RippleType), trace.StimulusToSI(row.BegArgument),
                                        trace.StimulusToSI(row.EndArgument), trace.ResponseToSI(row.RippleLimit)});
+    }
     return numbers;
 }
 
@@ -128,9 +134,13 @@ void SetRippleTable(TMeasurement& trace, std::span<const double> table) {
 
 std::array<double, 6> PeakLimit(const TMeasurement& trace) {
     const TPeakLimit& limit = trace.PeakLimit();
-    return {static_cast<double>(limit.PeakLimType()), static_cast<double>(limit.PeakLimPolarity()),
-            trace.StimulusToSI(limit.BegArgument()),  trace.StimulusToSI(limit.EndArgument()),
-            trace.ResponseToSI(limit.BegValue()),     trace.ResponseToSI(limit.EndValue())};
+    const auto [begin, end] = std::minmax({limit.BegArgument(), limit.EndArgument()});
+    return {static_cast<double>(limit.PeakLimType()),
+            static_cast<double>(limit.PeakLimPolarity()),
+            trace.StimulusToSI(begin),
+            trace.StimulusToSI(end),
+            trace.ResponseToSI(limit.BegValue()),
+            trace.ResponseToSI(limit.EndValue())};
 }
 
 void SetPeakLimit(TMeasurement& trace, std::span<const double> numbers) {

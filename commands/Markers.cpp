@@ -34,10 +34,8 @@ void ActivateMarker(TMeasurement& trace, int number) {
 }
 
 std::array<double, 2> MarkerValue(const TMeasurement& trace, int number) {
-    const TMarker& marker = Marker(trace, number);
-    if (!trace.IsSmithOrPolarFormat()) return {trace.ResponseToSI(marker.GetY()), 0};
-    const TComplex readouts = trace.FormatPointPair(marker.GetYPair());
-    return {readouts.real(), readouts.imag()};
+    const TComplex readout = Marker(trace, number).GetReadout();
+    return {trace.ResponseToSI(readout.real()), readout.imag()};
 }
 
 std::array<double, 4> BandwidthData(const TMeasurement& trace, int number) {
@@ -45,7 +43,8 @@ std::array<double, 4> BandwidthData(const TMeasurement& trace, int number) {
     const TBandwidthResult band = trace.MarkerBandwidthSearch();
     const double value = trace.ResponseToSI(band.Loss);
     const double width = band.High - band.Low;
-    if (!band.Found || width == 0) return {0, 0, 0, value};
+    if (!band.Found) return {band.Low, band.Low, band.Low, value};
+    if (width == 0) return {0, 0, 0, value};
     const double centre = (band.High + band.Low) / 2;
     return {trace.StimulusToSI(width), trace.StimulusToSI(centre), centre / width, value};
 }

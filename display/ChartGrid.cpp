@@ -157,7 +157,7 @@ void LayoutGrid(const TChartCanvas& canvas, TChartFlags flags, const TSubView& g
     const int divisions = trace.View().Settings().Divisions;
     const auto row = [&](int k) { return plot.top() + RoundToInt(static_cast<double>(k) * plot.height() / divisions); };
     for (int k = 1; k < divisions; ++k) grid.Rows.push_back(row(k));
-    grid.ReferenceRow = row(Limit(trace.GetRefPosition(), 0, divisions));
+    grid.ReferenceRow = row(trace.GetRefPosition());
 
     const int step = LabelStep(divisions, plot.height(), canvas.LineHeight);
     if (graph.ValueAxisRect.left() < plot.left() && step > 0) {

@@ -106,7 +106,7 @@ void TChartLayers::DrawTraces() {
             const TPlotOnImage plot{TChartSquare(line.Plot).Rect(), FGrids.Ratio};
             QPainter painter(&FTraceLayer);
             painter.setClipRect(plot.DeviceArea());
-            DrawChartLine(painter, ChartMap(line, FGrids.Ratio), MeasuredPoints(line), line.Width * FGrids.Ratio,
+            DrawChartLine(painter, ChartMap(line, FGrids.Ratio), line.Points(), line.Width * FGrids.Ratio,
                           ToQColor(line.Color));
         } else {
             const TPlotOnImage plot{line.Plot, FGrids.Ratio};
@@ -117,15 +117,6 @@ void TChartLayers::DrawTraces() {
     FTraceLayer.setDevicePixelRatio(FGrids.Ratio);
     DropUnused(FOutlines);
     DropUnused(FPlaces);
-}
-
-// In the first sweep after a change of the stimulus the line ends where the sweep has come to.
-std::span<const TComplex> TChartLayers::MeasuredPoints(const TTraceLine& line) {
-    const std::span<const TComplex> points = line.Points();
-    if (line.Memory || line.Trace->SweepComplete()) return points;
-    FMeasured.assign(points.begin(), points.end());
-    line.Trace->HideUnmeasured(FMeasured);
-    return FMeasured;
 }
 
 const TTraceOutline& TChartLayers::OutlineOf(const TTraceLine& line, int columns) {
@@ -139,7 +130,7 @@ const TTraceOutline& TChartLayers::OutlineOf(const TTraceLine& line, int columns
         const TMemoryPoints points = PointsOnAxis(*line.Memory, line.Axis);
         made.Outline = MakeOutline(points.Points, points.Places, columns);
     } else {
-        made.Outline = MakeOutline(MeasuredPoints(line), PlacesOf(*line.Trace, line.Axis), columns);
+        made.Outline = MakeOutline(line.Points(), PlacesOf(*line.Trace, line.Axis), columns);
     }
     return FOutlines.emplace_back(std::move(made)).Outline;
 }
@@ -167,8 +158,7 @@ const std::vector<float>& TChartLayers::PlacesOf(const TMeasurement& trace, cons
 double TChartLayers::DistanceTo(const TTraceLine& line, double ratio, QPointF point, double limit) {
     if (line.Chart) {
         const double distance =
-            DistanceToChartLine(ChartMap(line, ratio), MeasuredPoints(line), (point + QPointF(0.5, 0.5)) * ratio) /
-            ratio;
+            DistanceToChartLine(ChartMap(line, ratio), line.Points(), (point + QPointF(0.5, 0.5)) * ratio) / ratio;
         return distance <= limit ? distance : Infinity;
     }
     const TPlotOnImage plot{line.Plot, ratio};

@@ -82,7 +82,6 @@ private:
 
     void DrawGrids();
     void DrawTraces();
-    std::span<const TComplex> MeasuredPoints(const TTraceLine& line);
     const TTraceOutline& OutlineOf(const TTraceLine& line, int columns);
     const std::vector<float>& PlacesOf(const TMeasurement& trace, const TTraceAxis& axis);
 
@@ -92,5 +91,4 @@ private:
     QImage FGridLayer, FTraceLayer;
     std::vector<TOutline> FOutlines;
     std::vector<TPlaces> FPlaces;
-    TComplexVector FMeasured;  // room for points of one line
 };

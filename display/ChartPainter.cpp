@@ -35,7 +35,9 @@ void AddTraceLines(const TChartLook& look, const TSubView& graph, std::vector<TT
     };
     const auto addMemory = [&](const TMeasurement& trace) {
         const TMemoryTrace* const memory = trace.ShowsMemory() ? trace.Memories().GetActive() : nullptr;
-        if (memory && memory->IsStimulusSuitable()) add(trace, memory);
+        // A round chart has no axis on which it could stand in a wrong place.
+        if (memory && memory->IsStimulusSuitable() && (trace.IsSmithOrPolarFormat() || memory->IsOnAxis()))
+            add(trace, memory);
     };
     const auto addData = [&](const TMeasurement& trace) {
         if (trace.ShowsData()) add(trace, nullptr);
@@ -151,7 +153,7 @@ QString TChartPainter::Description() const {
         lines += TitleLine(trace);
         ForEachMarker(trace.Markers(), [&](const TMarker& marker) {
             lines += QString::number(marker.Number() + 1) + u' ' +
-                     StimulusLabel(FFlags, trace, marker.GetArgumentText()) + u' ' + MarkerReading(trace, marker);
+                     StimulusLabel(FFlags, trace, marker.GetArgumentText()) + u' ' + marker.GetValueText();
         });
     });
     for (int i = 0; i < FView.GraphCount(); ++i) lines += Failures(FView.SubView(i));

@@ -24,7 +24,6 @@ QString TitleLine(TMeasurement& trace);
 // ---- MarkerPainting.cpp: flags on the traces, and a table of readings for every trace
 // A layout with `keepTables` leaves the tables where they are.
 void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView& graph, bool keepTables);
-QString MarkerReading(const TMeasurement& trace, const TMarker& marker);  // "--" until a sweep has come there
 // The traces before this one in its graph that have a table: aligned tables stand beside or below each other.
 std::vector<TMeasurement*> TablesBefore(const TMeasurement& trace);
 int MarkerTablesAt(const TSubView& graph, const QRect& place);  // pixels of them that it would cover
@@ -36,6 +35,12 @@ int StimulusToPixel(const TSubView& graph, const TMeasurement& trace, double sti
 int ValueToPixel(const TSubView& graph, const TMeasurement& trace, double value);
 
 // ---- PolarCharts.cpp: what only Smith and polar charts have
+// Where circles cross the real axis, as a part of the full scale, and what they mean.
+struct TCircleLabel {
+    double Place;
+    QString Text;
+};
+std::vector<TCircleLabel> CircleLabels(const TMeasurement& trace);
 void PaintChartLabels(const TChartCanvas& canvas, const TSubView& graph);
 void PaintPointerReadout(const TChartCanvas& canvas, const TSubView& graph, QPoint pointer);
 // Where on its axis a marker stands that was drawn to this point.

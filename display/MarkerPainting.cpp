@@ -18,8 +18,6 @@
 
 namespace {
 
-const QString NoReading = QStringLiteral("--");
-
 QString NumberOf(int marker) {
     return marker == ReferenceMarkerNumber ? QStringLiteral("R") : QString::number(marker + 1);
 }
@@ -52,17 +50,6 @@ const TMemoryTrace* MarkedMemory(const TMeasurement& trace) {
 
 bool IsActive(const TMeasurement& trace, const TMarker& marker) noexcept {
     return marker.Number() == trace.Markers().GetActiveMarkerIndex() && &trace == &trace.View().TraceList().Active();
-}
-
-// Whether the sweep has come to the marker.
-bool IsMeasured(const TMeasurement& trace, const TMarker& marker) {
-    const int before = trace.FindStimulusIndex(marker.Argument());
-    return trace.IsMeasured(before) && trace.IsMeasured(std::min(before + 1, trace.PointCount() - 1));
-}
-
-// Whether the sweep has come to all points: figures would count those that wait for their first reading.
-bool IsMeasured(const TMeasurement& trace) {
-    return trace.IsMeasured(0) && trace.IsMeasured(trace.PointCount() - 1);
 }
 
 void HideMarkerTable(TMeasurement& trace) {
@@ -219,8 +206,8 @@ void TMarkerPainter::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!trace.ShowsData()) return;
     LayoutTick(marker);
     const TColor color = ColorOf(FCanvas.Look.Marker, trace);
-    if (IsMeasured(trace, marker)) {
-        const TFlagPlace place = PaintFlag(trace, marker, {marker.Value(), marker.ChartValue(), color, true, {}});
+    if (const double value = marker.Value(); !std::isnan(value)) {
+        const TFlagPlace place = PaintFlag(trace, marker, {value, marker.ChartValue(), color, true, {}});
         marker.FlagRect = place.Rect;
         marker.LabelBelow = place.Below;
     } else {
@@ -235,9 +222,11 @@ void TMarkerPainter::PaintMarkerFlag(TMeasurement& trace, TMarker& marker) {
 void TMarkerPainter::PaintMemoryMarkerFlag(TMeasurement& trace, TMarker& marker) {
     if (!MarkedMemory(trace)) return;
     LayoutTick(marker);
+    const double value = marker.MemoryValue();
+    if (std::isnan(value)) return;
     const TFlagPlace place = PaintFlag(trace, marker,
-                                       {marker.MemoryValue(), marker.MemoryChartValue(),
-                                        ColorOf(FCanvas.Look.MarkerAux, trace), !trace.ShowsData(), marker.FlagRect});
+                                       {value, marker.MemoryChartValue(), ColorOf(FCanvas.Look.MarkerAux, trace),
+                                        !trace.ShowsData(), marker.FlagRect});
     marker.MemoryFlagRect = place.Rect;
     marker.MemoryLabelBelow = place.Below;
 }
@@ -275,7 +264,7 @@ std::vector<TTableLine> TMarkerPainter::MarkerLines(TMeasurement& trace, bool nu
             lines[i].Texts.push_back({column, text, textColor});
             column += static_cast<int>(text.size()) + 1;
         };
-        if (showsData) add(MarkerReading(trace, marker), color);
+        if (showsData) add(marker.GetValueText(), color);
         if (memory) add(marker.GetMemoryValueText(), ColorOf(FCanvas.Look.MarkerAux, trace));
         ++i;
     });
@@ -289,10 +278,8 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace)
     const TMarkerList& markers = trace.Markers();
     const TColor color = ColorOf(FCanvas.Look.Marker, trace);
     bool firstOfBlock = false;
-    const bool measured = IsMeasured(trace);
-    const auto add = [&](const QString& name, const QString& value, bool result = true) {
-        const QString text = measured || !result ? value : NoReading;
-        lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + text, color}}});
+    const auto add = [&](const QString& name, const QString& value) {
+        lines.push_back({firstOfBlock ? 4 : 0, {{0, name.leftJustified(6) + u' ' + value, color}}});
         firstOfBlock = false;
     };
     const auto stimulus = [&](double x) {
@@ -304,8 +291,7 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace)
     const auto port = [&](double x) { return trace.GetPortFrequency(x); };
     const auto stimulusOf = [&](int marker) { return markers.FindMarker(marker)->Argument(); };
     const auto addRange = [&](int from, int to) {
-        add(NumberOf(from) + u'-' + NumberOf(to), stimulus(std::abs(port(stimulusOf(to)) - port(stimulusOf(from)))),
-            false);
+        add(NumberOf(from) + u'-' + NumberOf(to), stimulus(std::abs(port(stimulusOf(to)) - port(stimulusOf(from)))));
     };
 
     if (markers.Statistics()) {
@@ -327,8 +313,8 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace)
         firstOfBlock = true;
         const TBandwidthResult band = trace.MarkerBandwidthSearch();
         const double middle = (band.Low + band.High) / 2;
-        const double width = band.Found ? port(band.High) - port(band.Low) : 0;
-        const auto ifFound = [&](double value) { return band.Found ? value : 0; };
+        const auto ifFound = [&](double value) { return band.Found ? value : band.Low; };
+        const double width = ifFound(port(band.High) - port(band.Low));
         add(Labels().BW, stimulus(width));
         add(Labels().Cent, stimulus(ifFound(port(middle))));
         add(Labels().Low, stimulus(ifFound(port(band.Low))));
@@ -360,7 +346,7 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace)
 void TMarkerPainter::PaintBandwidth(const TMeasurement& trace) const {
     if (!trace.Markers().BandwidthSearch() || !trace.ShowsData() || trace.IsSmithOrPolarFormat()) return;
     const TBandwidthResult band = trace.MarkerBandwidthSearch();
-    if (!band.Found || !IsMeasured(trace)) return;
+    if (!band.Found) return;
     const int radius = ToInt(FCanvas.Look.DataWidth) + 2;
     for (const double x : {band.Low, (band.Low + band.High) / 2, band.High})
         FCanvas.DrawCircles(
@@ -536,10 +522,6 @@ void PaintMarkers(const TChartCanvas& canvas, TChartFlags flags, const TSubView&
         painter.PaintFlags(*trace);
         painter.PaintMarkerTable(*trace);
     }
-}
-
-QString MarkerReading(const TMeasurement& trace, const TMarker& marker) {
-    return IsMeasured(trace, marker) ? marker.GetValueText() : NoReading;
 }
 
 std::vector<TMeasurement*> TablesBefore(const TMeasurement& trace) {

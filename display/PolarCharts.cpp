@@ -1,6 +1,7 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "controls/ControlLook.h"
 #include "display/ChartCanvas.h"
@@ -9,31 +10,32 @@
 #include "display/GraphParts.h"
 #include "foundation/TextConversions.h"
 
+std::vector<TCircleLabel> CircleLabels(const TMeasurement& trace) {
+    std::vector<TCircleLabel> labels;
+    const auto add = [&](double place, double value) {
+        // A small scale shows a part of the chart.
+        if (std::abs(place) <= 1) labels.push_back({place, FormatGeneral(value, 6)});
+    };
+    const double fullScale = trace.GetFullScale();
+    if (trace.Settings().TraceFormat >= TTraceFormat::PLIN) {
+        for (int k = 1; k < 5; ++k) add(k * 0.2, k * 0.2 * fullScale);
+        return labels;
+    }
+    for (const double r : SmithCircles) add((r - 1) / (r + 1) / fullScale, r);
+    if (trace.Settings().TraceFormat == TTraceFormat::SADM) {
+        for (TCircleLabel& label : labels) label.Place = -label.Place;
+        std::ranges::reverse(labels);
+    }
+    return labels;
+}
+
 void PaintChartLabels(const TChartCanvas& canvas, const TSubView& graph) {
     const TMeasurement& trace = *graph.ActiveTrace();
     const TChartSquare square(graph.PlotRect);
     if (!trace.IsSmithOrPolarFormat() || square.Radius < 8 * canvas.LineHeight) return;
-
-    // Where the circles cross the real axis, as a part of the full scale, and what they mean.
-    struct TLabel {
-        double Place;
-        double Value;
-    };
-    std::vector<TLabel> labels;
-    const double fullScale = trace.GetFullScale();
-    if (trace.Settings().TraceFormat >= TTraceFormat::PLIN) {
-        for (int k = 1; k < 5; ++k) labels.push_back({k * 0.2, k * 0.2 * fullScale});
-    } else {
-        for (const double r : SmithCircles) labels.push_back({(r - 1) / (r + 1) / fullScale, r});
-        if (trace.Settings().TraceFormat == TTraceFormat::SADM) {
-            for (TLabel& label : labels) label.Place = -label.Place;
-            std::ranges::reverse(labels);
-        }
-    }
     int free = square.Rect().left();
-    for (const TLabel& label : labels) {
-        const QString text = FormatPlain(label.Value, 4);
-        const int x = square.Centre.x() + RoundToInt(label.Place * square.Radius) + 2;
+    for (const auto& [labelPlace, text] : CircleLabels(trace)) {
+        const int x = square.Centre.x() + RoundToInt(labelPlace * square.Radius) + 2;
         const QRect place(x, square.Centre.y() + 1, canvas.TextWidth(text), canvas.LineHeight);
         if (x < free || RightOf(place) > RightOf(square.Rect()) || MarkerTablesAt(graph, place) > 0) continue;
         canvas.DrawText(x, place.top(), text, canvas.Look.Dim());
@@ -50,7 +52,10 @@ double PlaceOnChart(const TMeasurement& trace, const TMarker& marker, QPoint poi
     const std::span<const TComplex> points = trace.DisplayedValues();
     const int last = trace.PointCount() - 1;
     const int reach = std::max(last / 20, 1);
-    const auto distance = [&](int i) { return std::norm(points[static_cast<size_t>(i)] - target); };
+    const auto distance = [&](int i) {
+        const double norm = std::norm(points[static_cast<size_t>(i)] - target);
+        return std::isnan(norm) ? std::numeric_limits<double>::infinity() : norm;
+    };
     int nearest = trace.FindStimulusIndex(marker.Argument());
     for (int from = -1; from != nearest;) {
         from = nearest;

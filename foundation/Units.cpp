@@ -34,6 +34,8 @@ const std::array<std::vector<TDefinition>, 15> Definitions{{
 
 constexpr qsizetype LongestName = 7;
 
+const QString NoNumber = QStringLiteral("--");
+
 // Nine decimals, cut to `length` characters, but never inside the whole part.
 QString CutNumber(double value, qsizetype length) {
     const QString text = FormatFixed(value, 9);
@@ -74,6 +76,7 @@ const TMeasureUnit& TUnits::BestUnit(const TUnitTable& table, double x) {
 }
 
 QString TUnits::FormatWithUnit(int digits, const TUnitTable& table, double x) {
+    if (std::isnan(x)) return NoNumber;
     const TMeasureUnit& unit = BestUnit(table, x);
     const double value = x / unit.Multiplier;
     return digits == 0 ? FormatPlain(value) + u' ' + unit.Name : FormatValueWithUnit(digits, unit.Name, value);
@@ -150,7 +153,7 @@ double RoundToSignificant(int digits, double x) {
 }
 
 QString FormatValueWithUnit(int digits, const QString& unit, double x) {
-    return WithUnit(FormatSigned(digits, x), unit);
+    return std::isnan(x) ? NoNumber : WithUnit(FormatSigned(digits, x), unit);
 }
 
 QString FormatComplexWithUnit(int digits, const QString& unit, double re, double im) {

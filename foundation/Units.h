@@ -87,7 +87,7 @@ TUnits& Units();
 double RoundToSignificant(int digits, double x);
 
 // So many significant digits after a blank or "-", as in " 123.457 dB". Values below 1 lose digits to their zeros;
-// whole digits are always complete.
+// whole digits are always complete. What is no number reads "--".
 QString FormatValueWithUnit(int digits, const QString& unit, double x);
 
 // As in " 50.12 - j2.500 Ohm".

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <span>
 
 #include "model/Points.h"
@@ -11,7 +12,8 @@ enum class TMeasMode : int { S11 = 0, S21 = 1, A = 2, B = 3, Power = 4, R = 6, S
 // was not measured: all its points read Unmeasured.
 std::span<const TComplex> MeasuredColumn(const TFPoints& points, TMeasMode mode, int r, int s) noexcept;
 
+// Corrections may have turned the value of a point that waits for its reading.
 inline bool HasReading(const TComplex& value) noexcept {
-    constexpr double least = 1.001 * Unmeasured;
-    return std::norm(value) > least * least;
+    constexpr double size = Unmeasured * Unmeasured;
+    return !(std::abs(std::norm(value) - size) < 0.002 * size);
 }

@@ -157,6 +157,7 @@ public:
 
     void SetOutputPower(double dbm);
     void SetPowerSlope(double dbPerGHz);
+    double GetPowerSlope() const;  // no steeper than the power can rise to the end of the sweep
     void SetStartPower(double dbm);
     void SetStopPower(double dbm);
     void SetCenterPower(double dbm);
@@ -293,8 +294,11 @@ public:
     QByteArray WritePointData() const;
     bool ReadPointData(QByteArrayView data);
 
+    // Port 1 of a network file is the port that a pair measures from, port 2 the one that it measures at. A reflection
+    // goes with the first transmission from its port.
+    TPortPair FilePorts(TPortPair measured) const noexcept;
     // Shows a network in place of measured data. AdaptToNetwork takes over the frequencies of its file before.
-    void SetPointsFromNetwork(const TFixtParam& network);
+    void SetPointsFromNetwork(const TFixtParam& network, TPortPair measured = {0, 0});
     void AdaptToNetwork(const TFixtParam& network);
     bool LoadTouchstoneRemote(const QString& name, TFixtParam& network, bool adapt);
 
@@ -337,6 +341,7 @@ private:
     size_t Selected() const noexcept { return static_cast<size_t>(FSettings.ExtSelectPort); }
     double MeasuringTime() const noexcept;
     double SmallestSpan() const;
+    double SteepestSlope() const;
 
     // Marks and events. A setter ends in one of the first three.
     void Changed();

@@ -107,14 +107,20 @@ bool TRange::ReadPointData(QByteArrayView data) {
     return true;
 }
 
-void TRange::SetPointsFromNetwork(const TFixtParam& network) {
+TPortPair TRange::FilePorts(TPortPair measured) const noexcept {
+    if (measured.Receiver != measured.Source) return measured;
+    for (const TPortPair& pair : Facts().MeasuredPairs)
+        if (pair.Source == measured.Source && pair.Receiver != pair.Source) return pair;
+    return {1, measured.Source};
+}
+
+void TRange::SetPointsFromNetwork(const TFixtParam& network, TPortPair measured) {
     TFPoints& points = MutablePoints();
-    // Port 2 of the network is where the analyzer first receives what its port 1 sends.
-    const int receiver = Facts().MeasuredPairs[1].Receiver;
+    const auto [receiver, source] = FilePorts(measured);
     int i = 0;
     for (const TTwoPort& s : network.TwoPortAt(points.Frequency)) {
-        points.Corrected.Set(0, 0, i, s.S11);
-        points.Corrected.Set(receiver, 0, i++, s.S21);
+        points.Corrected.Set(source, source, i, s.S11);
+        points.Corrected.Set(receiver, source, i++, s.S21);
     }
     FRecalled.clear();
     FComplete = true;

@@ -113,9 +113,9 @@ void TRange::FillPowersAndFilters() {
         case TSweepMode::LIN:
         case TSweepMode::LOG:
         case TSweepMode::Service:
-            if (FSettings.PowerSlope != 0)
+            if (const double slope = GetPowerSlope(); slope != 0)
                 for (size_t i = 0; i < count; ++i)
-                    FPoints.Power[i] += (FPoints.Frequency[i] - FSettings.MinFrequency) * FSettings.PowerSlope * 0.001;
+                    FPoints.Power[i] += (FPoints.Frequency[i] - FSettings.MinFrequency) * slope * 0.001;
             break;
     }
     if (Facts().SlowFiltersAtLowFrequencies)

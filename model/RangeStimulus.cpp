@@ -19,9 +19,6 @@ constexpr TKeyword<TSweepMode> SweepModeNames[] = {{QLatin1StringView("LIN"), TS
                                                    {QLatin1StringView("SEGM"), TSweepMode::SEGM},
                                                    {QLatin1StringView("POW"), TSweepMode::POW}};
 
-// The slope never lifts the power above this at the end of the sweep.
-constexpr double StrongestWithSlope = 3;  // dBm
-
 }  // namespace
 
 double TRange::GetMinFrequencyLimit() const {
@@ -186,11 +183,19 @@ void TRange::SetOutputPower(double dbm) {
     Changed();
 }
 
+double TRange::SteepestSlope() const {
+    const double span = GetFrequencySpan();
+    return span == 0 ? 0 : std::max((GetMaxPowerLimit() - FSettings.OutputPower) * 1000 / span, 0.0);
+}
+
+// Power and span may have grown since it was set.
+double TRange::GetPowerSlope() const {
+    return std::min(FSettings.PowerSlope, SteepestSlope());
+}
+
 void TRange::SetPowerSlope(double dbPerGHz) {
     double slope = Limit(RoundToStep(dbPerGHz, 20), 0.0, 2.0);
-    const double span = GetFrequencySpan();
-    const double steepest = span == 0 ? 0 : (StrongestWithSlope - FSettings.OutputPower) * 1000 / span;
-    slope = Instrument().Device.DemoMode() ? 0 : std::min(slope, std::max(steepest, 0.0));
+    slope = Instrument().Device.DemoMode() ? 0 : std::min(slope, SteepestSlope());
     if (SameValue(slope, FSettings.PowerSlope)) return;
     FSettings.PowerSlope = slope;
     Changed();

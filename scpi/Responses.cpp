@@ -16,6 +16,8 @@ constexpr qsizetype RealLength = 18;
 
 // As printf's "%+.9E": a sign always, nine decimals, two digits of exponent or more.
 char* AppendReal(char* to, double value) {
+    // The number by which the language tells that there is none, such as the reading of a point not measured yet.
+    if (std::isnan(value)) value = 9.91e37;
     char* const start = to;
     if (!std::signbit(value)) *to++ = '+';
     to = std::to_chars(to, start + RealLength, value, std::chars_format::scientific, 9).ptr;

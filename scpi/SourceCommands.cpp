@@ -19,7 +19,7 @@ constexpr TCommandRow Rows[] = {
     {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]", {OrLimits(Power)}, OfRange<&TRange::SetOutputPower>},
     {"SOURce#:POWer[:LEVel][:IMMediate][:AMPLitude]?", {}, OfRange<Setting<&TRangeSettings::OutputPower>>},
     {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]", {OrLimits(Power)}, OfRange<&TRange::SetPowerSlope>},
-    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]?", {}, OfRange<Setting<&TRangeSettings::PowerSlope>>},
+    {"SOURce#:POWer[:LEVel]:SLOPe[:DATA]?", {}, OfRange<&TRange::GetPowerSlope>},
     {"SOURce#:POWer:SPAN", {OrLimits(Power)}, OfRange<&TRange::SetPowerSpan>},
     {"SOURce#:POWer:SPAN?", {}, OfRange<&TRange::GetPowerSpan>},
     {"SOURce#:POWer:STARt", {OrLimits(Power)}, OfRange<&TRange::SetStartPower>},

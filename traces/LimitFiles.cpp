@@ -12,19 +12,19 @@
 
 void TMeasurement::SetLimitTest(bool on) {
     if (!Replace(FSettings.LimitTest, on)) return;
-    if (on) FLimitLine.LimitLineTest();
+    FLimitLine.Run();
     LookChanged();
 }
 
 void TMeasurement::SetRippleTest(bool on) {
     if (!Replace(FSettings.RippleTest, on)) return;
-    if (on) FRippleLine.RippleLimitTest();
+    FRippleLine.Run();
     LookChanged();
 }
 
 void TMeasurement::SetPeakLimitTest(bool on) {
     if (!Replace(FSettings.PeakLimitTest, on)) return;
-    if (on) FPeakLimit.PeakLimitTest();
+    FPeakLimit.Run();
     LookChanged();
 }
 

@@ -9,10 +9,12 @@
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
 
+TLimitLine::TLimitLine(TMeasurement& trace) noexcept : TTraceTest(trace, &TTraceSettings::LimitTest) {}
+
 // ---- Table
 
 TLimitLine::LimitSegment TLimitLine::Effective(int i) const noexcept {
-    LimitSegment segment = FTable.Get(i);
+    LimitSegment segment = InOrder(FTable.Get(i));
     if (i < 0 || i >= FTable.Count()) return segment;
     segment.BegArgument += FRelativeArgument;
     segment.EndArgument += FRelativeArgument;
@@ -21,17 +23,16 @@ TLimitLine::LimitSegment TLimitLine::Effective(int i) const noexcept {
     return segment;
 }
 
-void TLimitLine::Changed() {
-    FTestStale = true;
-    FTrace.View().Changed();
+void TLimitLine::SetStimulus(double LimitSegment::*end, int i, double value) {
+    if (FTable.SetStimulus(end, i, value)) StimuliChanged();
 }
 
 void TLimitLine::SetBegArgument(int i, double value) {
-    if (FTable.SetBegin(i, value)) Changed();
+    SetStimulus(&LimitSegment::BegArgument, i, value);
 }
 
 void TLimitLine::SetEndArgument(int i, double value) {
-    if (FTable.SetEnd(i, value)) Changed();
+    SetStimulus(&LimitSegment::EndArgument, i, value);
 }
 
 void TLimitLine::SetValue(double LimitSegment::*field, int i, double value) {
@@ -53,7 +54,7 @@ void TLimitLine::SetLimitType(int i, TLimitType type) {
 }
 
 void TLimitLine::SetRelativeArgument(double value) {
-    if (ReplaceNumber(FRelativeArgument, value)) Changed();
+    if (ReplaceNumber(FRelativeArgument, value)) StimuliChanged();
 }
 
 void TLimitLine::SetRelativeValue(double value) {
@@ -62,7 +63,7 @@ void TLimitLine::SetRelativeValue(double value) {
 
 void TLimitLine::AddSegment(int i) {
     FTable.Add(i, FTrace.GetStimulusValue(0));
-    Changed();
+    StimuliChanged();
 }
 
 void TLimitLine::DeleteSegment(int i) {
@@ -72,18 +73,17 @@ void TLimitLine::DeleteSegment(int i) {
 void TLimitLine::Clear() {
     FTable.Clear();
     FRelativeArgument = FRelativeValue = 0;
-    FFailList.clear();
     Changed();
+}
+
+void TLimitLine::ScaleStimuli(double factor) {
+    FTable.ScaleStimuli(factor);
+    FRelativeArgument *= factor;
 }
 
 // ---- Test
 
-void TLimitLine::LimitLineTest() {
-    FTrace.UpdatePending();  // which may run this test
-    FTestStale = false;
-    FFailList.clear();
-    if (!FTrace.Settings().LimitTest || !FTrace.SweepComplete()) return;
-    const TTraceCurve& curve = FTrace.Curve();
+void TLimitLine::Judge(const TTraceCurve& curve, std::vector<int>& failures) {
     // Scratch for all tests. What has failed once is taken out: no number of overlapping segments makes the test slow.
     thread_local TTraceCurve rest;
     rest = curve;
@@ -122,18 +122,8 @@ void TLimitLine::LimitLineTest() {
         const auto at = static_cast<size_t>(i);
         segments += covering[at];
         // An invalid value fails wherever there is a limit.
-        if (segments > 0 && std::isnan(rest.Y()[at])) FFailList.push_back(i);
+        if (segments > 0 && std::isnan(rest.Y()[at])) failures.push_back(i);
     }
-}
-
-std::span<const int> TLimitLine::FailList() const {
-    FTrace.UpdatePending();
-    if (FTestStale) const_cast<TLimitLine&>(*this).LimitLineTest();
-    return FTrace.SweepComplete() ? FFailList : std::span<const int>();
-}
-
-bool TLimitLine::Passed() const {
-    return !FTrace.Settings().LimitTest || FailList().empty();
 }
 
 // ---- State and table files
@@ -150,15 +140,17 @@ void ForEachSetting(TSegment& segment, int i, F visit) {
 }
 
 const auto TypeKey = QStringLiteral("LimitType");
+const auto UnitKey = QStringLiteral("LimitUnit");
 
 }  // namespace
 
 void TLimitLine::WriteToIni(TFastIni& ini, const QString& section) const {
     IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeArgument"), FRelativeArgument, 0);
     IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeValue"), FRelativeValue, 0);
+    WriteUnit(ini, section, UnitKey);
     IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("LimitCount"), SegmentCount(), 0);
     for (int i = 0; i < SegmentCount(); ++i) {
-        const LimitSegment segment = FTable.Get(i);
+        const LimitSegment segment = InOrder(FTable.Get(i));
         ForEachSetting(segment, i, [&](const QString& key, double value) { ini.WriteFloat(section, key, value); });
         ini.WriteInteger(section, TypeKey + QString::number(i), static_cast<int>(segment.LimitType));
     }
@@ -176,7 +168,5 @@ void TLimitLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         read(TypeKey + QString::number(i), segment.LimitType, TLimitType::Off, TBounds{0, 2});
         FTable.Append(segment);
     }
-    // The next sweep is the first to be tested by it.
-    FFailList.clear();
-    FTestStale = false;
+    SettingsRead(ReadUnit(ini, section, UnitKey));
 }

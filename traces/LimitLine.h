@@ -2,22 +2,18 @@
 
 #include <QString>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "traces/TestTable.h"
+#include "traces/TraceTest.h"
 #include "traces/TraceTypes.h"
 
-class TFastIni;
-class TMeasurement;
-
-// The limit test of a trace: a table of lines that the trace must not cross. The test runs at the end of each sweep,
-// and once before the next reader after the table was changed. Row indexes that do not exist read as 0 and change
-// nothing.
-class TLimitLine {
+// The limit test of a trace: a table of lines that the trace must not cross. It lists the points that fail. Row indexes
+// that do not exist read as 0 and change nothing.
+class TLimitLine : public TTraceTest {
 public:
-    explicit TLimitLine(TMeasurement& trace) noexcept : FTrace(trace) {}
-    TLimitLine(const TLimitLine&) = delete;
-    TLimitLine& operator=(const TLimitLine&) = delete;
+    explicit TLimitLine(TMeasurement& trace) noexcept;
 
     struct LimitSegment {
         double BegArgument = 0;
@@ -25,6 +21,11 @@ public:
         double BegValue = 0;
         double EndValue = 0;
         TLimitType LimitType = TLimitType::Off;
+
+        void SwapEnds() noexcept {
+            std::swap(BegArgument, EndArgument);
+            std::swap(BegValue, EndValue);
+        }
     };
 
     std::span<const LimitSegment> Segments() const noexcept { return FTable.Rows(); }
@@ -34,7 +35,7 @@ public:
     double BegValue(int i) const noexcept { return FTable.Get(i).BegValue; }
     double EndValue(int i) const noexcept { return FTable.Get(i).EndValue; }
     TLimitType LimitType(int i) const noexcept { return FTable.Get(i).LimitType; }
-    // With the offsets of the table.
+    // In order, and with the offsets of the table.
     double EffectiveBegArgument(int i) const noexcept { return Effective(i).BegArgument; }
     double EffectiveEndArgument(int i) const noexcept { return Effective(i).EndArgument; }
     double EffectiveBegValue(int i) const noexcept { return Effective(i).BegValue; }
@@ -53,23 +54,17 @@ public:
     void DeleteSegment(int i);
     void Clear();
 
-    void LimitLineTest();  // runs the test at once
-    void ForgetFailures() noexcept { FFailList.clear(); }
-    bool Passed() const;
-    std::span<const int> FailList() const;  // points that fail, ascending
-
     void WriteToIni(TFastIni& ini, const QString& section) const;
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
     LimitSegment Effective(int i) const noexcept;
+    void SetStimulus(double LimitSegment::*end, int i, double value);
     void SetValue(double LimitSegment::*field, int i, double value);
-    void Changed();
+    void Judge(const TTraceCurve& curve, std::vector<int>& failures) override;
+    void ScaleStimuli(double factor) override;
 
-    TMeasurement& FTrace;
     TTestTable<LimitSegment> FTable;
     double FRelativeArgument = 0;
     double FRelativeValue = 0;
-    std::vector<int> FFailList;
-    bool FTestStale = false;
 };

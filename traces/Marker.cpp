@@ -130,14 +130,20 @@ TComplex TMarker::MemoryChartValue() const {
     return memory ? memory->GetPointAtStimulus(Argument()) : 0;
 }
 
-double TMarker::GetY() const {
+// Of the trace, or of one of its memories.
+template <class TSource>
+TComplex TMarker::ReadoutOf(const TSource& source) const {
+    const TTraceFormat format = Trace().Settings().TraceFormat;
+    const auto at = [&](const TMarker& marker) -> TComplex {
+        if (!IsPairFormat(format)) return source.GetValueAtStimulus(marker.Argument());
+        return Trace().FormatPointPair(source.GetPointAtStimulus(marker.Argument()));
+    };
     const TMarker* const reference = ReferenceInUse();
-    return Value() - (reference ? reference->Value() : 0);
+    return reference ? ReadoutDifference(format, at(*this), at(*reference)) : at(*this);
 }
 
-TComplex TMarker::GetYPair() const {
-    const TMarker* const reference = ReferenceInUse();
-    return ChartValue() - (reference ? reference->ChartValue() : 0);
+TComplex TMarker::GetReadout() const {
+    return ReadoutOf(Trace());
 }
 
 // ---- Texts
@@ -147,21 +153,18 @@ QString TMarker::GetArgumentText() const {
     return Trace().StimulusToText(digits ? digits->ArgumentDigits() : 7, Trace().StimulusFromSI(GetX()));
 }
 
-QString TMarker::PairText(const TComplex& pair) const {
+QString TMarker::ReadoutText(const TComplex& readout) const {
     const TReadoutDigits* const choice = Trace().View().Channels().ReadoutDigits;
-    return Trace().PairToText(choice ? choice->ValueDigits() : 5, pair);
+    return Trace().ReadoutToText(choice ? choice->ValueDigits() : 5, readout);
 }
 
 QString TMarker::GetValueText() const {
-    return PairText(IsPairFormat(Trace().Settings().TraceFormat) ? GetYPair() : GetY());
+    return ReadoutText(GetReadout());
 }
 
 QString TMarker::GetMemoryValueText() const {
-    if (!Trace().Memories().GetActive()) return {};
-    const TMarker* const reference = ReferenceInUse();
-    if (IsPairFormat(Trace().Settings().TraceFormat))
-        return PairText(MemoryChartValue() - (reference ? reference->MemoryChartValue() : 0));
-    return PairText(MemoryValue() - (reference ? reference->MemoryValue() : 0));
+    const TMemoryTrace* const memory = Trace().Memories().GetActive();
+    return memory ? ReadoutText(ReadoutOf(*memory)) : QString();
 }
 
 // ---- Search

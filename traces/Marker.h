@@ -32,10 +32,11 @@ public:
 
     void SetArgument(double stimulus);  // notifies nobody
     void SetRelativeX(double fraction);
+    // What the readout shows: relative to the reference marker while there is one.
     double GetX() const;  // SI
     void SetX(double si);
-    double GetY() const;
-    TComplex GetYPair() const;
+    double GetY() const { return GetReadout().real(); }
+    TComplex GetReadout() const;       // one number, or the two of the format
     double GetSweepFrequency() const;  // MHz
     QString GetArgumentText() const;
     QString GetValueText() const;
@@ -91,7 +92,9 @@ private:
 
     TMeasurement& Trace() const noexcept;
     const TMarker* ReferenceInUse() const;
-    QString PairText(const TComplex& pair) const;
+    template <class TSource>
+    TComplex ReadoutOf(const TSource& source) const;
+    QString ReadoutText(const TComplex& readout) const;
     bool Follow(TSearchType type);
     void Settle();
 

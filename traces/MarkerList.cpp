@@ -10,6 +10,7 @@
 #include "traces/Measurement.h"
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
+#include "traces/TraceMath.h"
 
 using namespace Qt::StringLiterals;
 
@@ -286,8 +287,17 @@ void TMarkerList::UpdateFlatness() {
     if (!FFlatness || !IsFlatnessRangeValid()) return;
     const TMarker& start = *FindMarker(FFlatnessStart);
     const TMarker& stop = *FindMarker(FFlatnessStop);
+    if (!FTrace.IsWhole()) {
+        constexpr double none = NoValue.real();
+        FFlatnessResult = {none, none, none, none};
+        return;
+    }
+    // Phases go the shorter way around the circle.
+    const auto difference = [&](double a, double b) {
+        return ReadoutDifference(FTrace.Settings().TraceFormat, a, b).real();
+    };
     const double gain = FTrace.GetValueAtStimulus(start.FArgument);
-    FFlatnessResult = {gain, FTrace.GetValueAtStimulus(stop.FArgument) - gain, 0, 0};
+    FFlatnessResult = {gain, difference(FTrace.GetValueAtStimulus(stop.FArgument), gain), 0, 0};
     const double width = stop.FRelativeX - start.FRelativeX;
     if (width == 0) return;
     const TTraceCurve& curve = FTrace.Curve();
@@ -295,7 +305,7 @@ void TMarkerList::UpdateFlatness() {
     for (int i = run.First; i <= run.Last; ++i) {
         const size_t at = static_cast<size_t>(i);
         const double place = (FAxis.Fraction(curve.X()[at]) - start.FRelativeX) / width;
-        const double distance = curve.Y()[at] - gain - FFlatnessResult.Slope * place;
+        const double distance = difference(curve.Y()[at], gain + FFlatnessResult.Slope * place);
         if (distance > FFlatnessResult.Plus) FFlatnessResult.Plus = distance;
         if (-distance > FFlatnessResult.Minus) FFlatnessResult.Minus = -distance;
     }
@@ -389,7 +399,10 @@ void TMarkerList::Refresh() const {
 }
 
 void TMarkerList::FollowAxis() {
-    const TTraceAxis axis = FTrace.Axis();
+    FollowAxis(FTrace.Axis());
+}
+
+void TMarkerList::FollowAxis(const TTraceAxis& axis) {
     if (FAxisKnown && axis == FAxis) return;
     const bool otherUnit = FAxisKnown && axis.Unit != FAxis.Unit;
     const auto move = [&](std::optional<double>& stimulus) {

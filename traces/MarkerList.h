@@ -101,7 +101,9 @@ public:
 
     void UpdateAll();      // new data are in
     void Refresh() const;  // brings positions, values and results up to date; every reader of results calls it
-    void FollowAxis();     // only the positions; also needed before the axis takes another unit
+    // Only the positions; also needed before the axis takes another unit.
+    void FollowAxis();
+    void FollowAxis(const TTraceAxis& axis);
     void UpdateStatistics();
     void MarkerSettingsChanged();
     void Changed();

@@ -63,6 +63,13 @@ void TMeasurement::LookChanged() {
     FView.Changed();
 }
 
+void TMeasurement::SettingChanged(bool inUse) {
+    if (inUse)
+        ResultsChanged();
+    else
+        LookChanged();
+}
+
 // ---- What is measured
 
 void TMeasurement::SetMeasMode(TMeasMode mode, int rport, int sport) {
@@ -100,7 +107,7 @@ void TMeasurement::SetConversionOn(bool on) {
 }
 
 void TMeasurement::SetConversionType(TConversionType type) {
-    if (Choose(FSettings.ConversionType, type, TConversionType::Conjugate)) ResultsChanged();
+    if (Choose(FSettings.ConversionType, type, TConversionType::Conjugate)) SettingChanged(FSettings.ConversionOn);
 }
 
 void TMeasurement::SetDataMath(TDataMath math) {
@@ -139,21 +146,19 @@ bool TMeasurement::IsMemoryCompatible() const {
     if (!memory || !memory->IsStimulusSuitable()) return false;
     const TRangeSettings& then = memory->MemoRange().Settings();
     const TRangeSettings& now = FRange.Settings();
-    if (then.SweepMode != now.SweepMode || memory->MemoRange().Count() != FRange.PointCount() ||
-        !SameValue(then.FixedFreq, now.FixedFreq))
-        return false;
+    if (then.SweepMode != now.SweepMode || memory->MemoRange().Count() != FRange.PointCount()) return false;
     const auto sameSegment = [](const TSegment& a, const TSegment& b) {
         return SameValue(a.Start, b.Start) && SameValue(a.Stop, b.Stop) && a.Points == b.Points;
     };
-    const bool samePowers = SameValue(then.MinPower, now.MinPower) && SameValue(then.MaxPower, now.MaxPower);
     switch (now.SweepMode) {
         case TSweepMode::LIN:
         case TSweepMode::LOG:
             return SameValue(then.MinFrequency, now.MinFrequency) && SameValue(then.MaxFrequency, now.MaxFrequency);
         case TSweepMode::SEGM:
-            return samePowers && std::ranges::equal(then.Segments, now.Segments, sameSegment);
+            return std::ranges::equal(then.Segments, now.Segments, sameSegment);
         case TSweepMode::POW:
-            return samePowers;
+            return SameValue(then.MinPower, now.MinPower) && SameValue(then.MaxPower, now.MaxPower) &&
+                   SameValue(then.FixedFreq, now.FixedFreq);
         case TSweepMode::VVM:
         case TSweepMode::Service:
             break;
@@ -205,7 +210,10 @@ double TMeasurement::GetRefValue() const {
 }
 
 int TMeasurement::GetRefPosition() const {
-    return FFormats.GetFormat(FSettings.TraceFormat).RefPosition;
+    const int position = FFormats.GetFormat(FSettings.TraceFormat).RefPosition;
+    const int divisions = FView.Settings().Divisions;
+    // It was chosen on a chart with more divisions.
+    return position <= divisions ? position : divisions / 2;
 }
 
 double TMeasurement::GetMaxValue() const {

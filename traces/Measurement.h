@@ -27,6 +27,7 @@ class TRange;
 class TRangeView;
 struct TTouchstoneOptions;
 
+// Without a band both ends are 0, without readings no numbers.
 struct TBandwidthResult {
     bool Found = false;
     double Low = 0;
@@ -183,9 +184,12 @@ public:
 
     // Values as shown.
     int PointCount() const;
-    bool IsMeasured(int i) const;  // false while a point waits for the first sweep after a change of the stimulus
-    void HideUnmeasured(std::span<TComplex> shown) const;  // such points become NaN
+    // A point that waits for its first reading after a change of the stimulus is no number in any result, and nothing
+    // is worked out from it. Figures of the trace wait until it is whole.
+    bool IsMeasured(int i) const;
+    bool IsWhole() const;
     double GetStimulusValue(int i) const;
+    double GetPointStimulus(int i) const;  // where it was measured: a group delay is shown between two points
     double GetDisplayValue(int i) const;
     TComplex GetDisplayPoint(int i) const;  // pair
     double GetValueAtStimulus(double x) const;
@@ -193,6 +197,10 @@ public:
     int FindStimulusIndex(double x) const;
     double GetPortFrequency(double frequency) const;  // MHz
     TTraceAxis Axis() const;
+    TTraceAxis PlannedAxis() const;  // as the settings say: no list of points is made for it
+    TTraceAxis::TUnit AxisUnit() const noexcept;
+    // From stimuli in another unit to those of the axis: 1 where the two do not measure the same.
+    double UnitFactor(TTraceAxis::TUnit from) const noexcept;
     double StimulusAtFraction(double u) const { return Axis().At(u); }
     double FractionAtStimulus(double x) const { return Axis().Fraction(x); }
     // All display values with their stimuli, for searches and tests. It lasts until the next change of the trace.
@@ -205,7 +213,9 @@ public:
     QString GetStimulusUnit() const;
     QString StimulusToText(int digits, double x) const;
     QString ResponseToText(int digits, double y) const;
-    QString PairToText(int digits, const TComplex& pair) const;  // one or two values, as the format reads
+    // What the format reads: one value, or two.
+    QString PairToText(int digits, const TComplex& pair) const { return ReadoutToText(digits, FormatPointPair(pair)); }
+    QString ReadoutToText(int digits, const TComplex& readout) const;
     double StimulusToSI(double value) const;
     double StimulusFromSI(double value) const;
     double TimeToSI(double value) const;
@@ -291,9 +301,8 @@ private:
     // What setters end with: the results must be worked out again, or only the chart looks different.
     void ResultsChanged();
     void LookChanged();
-    void TimeDomainChanged(bool inUse);
+    void SettingChanged(bool inUse);  // a hold goes on through changes of what is off
 
-    TTraceAxis::TUnit AxisUnit() const noexcept;
     struct TValueRange {
         double Low;
         double High;
@@ -301,7 +310,10 @@ private:
     TValueRange ShownValues() const;
     void AutoFullScale();
     void ProcessVector(TComplexVector& column, std::span<const TComplex> memory) const;
+    void SetFunctionDomain(double& end, double si);
     void FitTimeWindows();  // into the limits of the sweep
+    void FollowAxis();      // what stands at stimuli, after the axis may have taken another unit
+    double UnitsPerSecond(TTraceAxis::TUnit unit) const noexcept;  // of travel; 0 where the unit is of something else
     double AxisUnitsPerSecond() const noexcept;
     double GreatestScaleDiv() const;
 
@@ -310,6 +322,7 @@ private:
 
     // What the steps of the processing take from the channel.
     std::span<const TComplex> MeasuredValues() const;  // empty: nothing yet
+    bool HasAllReadings() const;
     double PortImpedance(int port) const;
     double CableLoss() const;  // dB for each second of travel
     TFormatRules FormatRules(const TTraceSettings& settings) const;
@@ -334,6 +347,7 @@ private:
 
     bool IsStale() const;
     bool IsTested() const noexcept;
+    std::array<TTraceTest*, 3> Tests() noexcept { return {&FLimitLine, &FRippleLine, &FPeakLimit}; }
     void MarkMemories();
     const TComplexVector& Displayed() const noexcept;
     void ResultsStored();
@@ -376,6 +390,7 @@ private:
     TMarkerList FMarkers;
     TFormatList FFormats;
     TMemoryList FMemories;
+    TTraceAxis::TUnit FFunctionDomainUnit = TTraceAxis::TUnit::MHz;
 };
 
 // What the first or second number of a pair is called in a format that shows two.

@@ -66,6 +66,12 @@ std::span<const TComplex> TMeasurement::MeasuredValues() const {
     return MeasuredColumn(FRange.Points(), FSettings.MeasMode, FSettings.RPort, FSettings.SPort);
 }
 
+// A sweep goes from one end to the other.
+bool TMeasurement::HasAllReadings() const {
+    const std::span<const TComplex> values = MeasuredValues();
+    return !values.empty() && HasReading(values.front()) && HasReading(values.back());
+}
+
 // ---- Steps
 
 void TMeasurement::MeasurePoints(int first, int last) {
@@ -75,21 +81,27 @@ void TMeasurement::MeasurePoints(int first, int last) {
     const TMemoryTrace* const memory = FAppliedMath != TDataMath::Off ? FMemories.GetActive() : nullptr;
     const std::span<const TComplex> stored = memory ? memory->Values() : std::span<const TComplex>();
     const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
-    if (shift.ChangesNothing() && math == TDataMath::Off && !measured.empty()) {
-        std::copy(measured.begin() + first, measured.begin() + last + 1, FValues.begin() + first);
-        return;
-    }
+    const bool plain = shift.ChangesNothing() && math == TDataMath::Off;
     for (int i = first; i <= last; ++i) {
         const auto at = static_cast<size_t>(i);
-        const TComplex value = shift(measured.empty() ? Unmeasured : measured[at], points.Frequency[at]);
-        FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
+        if (measured.empty() || !HasReading(measured[at])) {
+            FValues[at] = NoValue;
+        } else if (plain) {
+            FValues[at] = measured[at];
+        } else {
+            const TComplex value = shift(measured[at], points.Frequency[at]);
+            FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
+        }
     }
 }
 
 void TMeasurement::ApplyGatingAndTransform() {
     if (!FSettings.EnableTransform && !FSettings.EnableGating) return Release(FTimeDomainValues);
     FTimeDomainValues.resize(FValues.size());
-    if (FSettings.EnableTransform)
+    // Each of their results comes from all points.
+    if (!HasAllReadings() || (FAppliedMath != TDataMath::Off && !FMemories.GetActive()->IsWhole()))
+        std::ranges::fill(FTimeDomainValues, NoValue);
+    else if (FSettings.EnableTransform)
         TransformToTime(FSettings, LinearSweep(), CableLoss(), FValues, FTimeDomainValues);
     else
         ApplyGating(FValues, FTimeDomainValues);
@@ -117,6 +129,7 @@ void TMeasurement::SmoothPoints(int first, int last) {
     if (reach == 0) return Release(FDisplayedValues);
     if (FDisplayedValues.size() != FFormattedValues.size()) FDisplayedValues = FFormattedValues;
     SmoothPairs(FSettings.TraceFormat, reach, FFormattedValues, FDisplayedValues, first, last);
+    if (!FSettings.EnableTransform) KeepGaps(FValues, FDisplayedValues, first, last);
 }
 
 void TMeasurement::HoldPoints(int first, int last) {
@@ -161,11 +174,15 @@ void TMeasurement::RunAllSteps() {
 // ---- When they run
 
 bool TMeasurement::IsStale() const {
-    return FStale || FRange.DataRevision() != FRangeRevision || FRange.Kits().SystemZ0() != FSystemZ0;
+    const bool showsImpedance = FSettings.ConversionOn || IsSmithOrPolarFormat();
+    return FStale || FRange.DataRevision() != FRangeRevision ||
+           (showsImpedance && FRange.Kits().SystemZ0() != FSystemZ0);
 }
 
 void TMeasurement::Recalculate() {
     FStale = true;
+    // At once: where a marker stands after two changes must not depend on whether somebody looked in between.
+    if (FMarkers.Count() > 0) FMarkers.FollowAxis(PlannedAxis());
     MarkMemories();
     FView.RequestRedraw();
 }
@@ -261,9 +278,7 @@ bool TMeasurement::IsTested() const noexcept {
 }
 
 void TMeasurement::RunTests() {
-    if (FSettings.LimitTest) FLimitLine.LimitLineTest();
-    if (FSettings.RippleTest) FRippleLine.RippleLimitTest();
-    if (FSettings.PeakLimitTest) FPeakLimit.PeakLimitTest();
+    for (TTraceTest* const test : Tests()) test->Run();
 }
 
 // ---- Results
@@ -353,7 +368,7 @@ void TMeasurement::SetSmoothing(bool on) {
 }
 
 void TMeasurement::SetSmoothingAperture(double percent) {
-    if (ReplaceLimited(FSettings.SmoAperture, percent, 0.01, 20.0)) ResultsChanged();
+    if (ReplaceLimited(FSettings.SmoAperture, percent, 0.01, 20.0)) SettingChanged(FSettings.Smoothing);
 }
 
 void TMeasurement::SetHoldMode(THoldType type) {
@@ -373,16 +388,39 @@ void TMeasurement::RestartHold() {
 // ---- The trace as a curve
 
 TTraceAxis TMeasurement::Axis() const {
-    const TFPoints& points = FRange.Points();
-    if (points.Count() == 0) return {};
+    const int count = PointCount();
+    if (count == 0) return {};
+    TTraceAxis axis = PlannedAxis();
+    axis.First = GetPointStimulus(0);
+    axis.Last = GetPointStimulus(count - 1);
+    return axis;
+}
+
+TTraceAxis TMeasurement::PlannedAxis() const {
+    using TScale = TTraceAxis::TScale;
+    const TRangeSettings& s = FRange.Settings();
     const TTraceAxis::TUnit unit = AxisUnit();
-    if (unit != TTraceAxis::TUnit::MHz)
-        return {GetStimulusValue(0), GetStimulusValue(points.Count() - 1), TTraceAxis::TScale::Linear, unit};
-    const TSweepMode mode = FRange.Settings().SweepMode;
-    const TTraceAxis::TScale scale = mode == TSweepMode::LOG ? TTraceAxis::TScale::Logarithmic
-                                     : mode == TSweepMode::LIN || mode == TSweepMode::SEGM ? TTraceAxis::TScale::Linear
-                                                                                           : TTraceAxis::TScale::Point;
-    return {points.Frequency.front(), points.Frequency.back(), scale, unit};
+    const int count = FRange.GetPoints();
+    switch (unit) {
+        case TTraceAxis::TUnit::Dbm:
+            return {s.MinPower, s.MaxPower, TScale::Linear, unit};
+        case TTraceAxis::TUnit::Milliseconds:
+            return {FRange.GetPointTime(0), FRange.GetPointTime(count - 1), TScale::Linear, unit};
+        case TTraceAxis::TUnit::MHz:
+            break;
+        default:  // the last point lies one step before the end
+            return {GetTDStart(), GetTDStop() - GetTDSpan() / count, TScale::Linear, unit};
+    }
+    switch (s.SweepMode) {
+        case TSweepMode::LIN:
+            return {s.MinFrequency, s.MaxFrequency, TScale::Linear, unit};
+        case TSweepMode::LOG:
+            return {s.MinFrequency, s.MaxFrequency, TScale::Logarithmic, unit};
+        case TSweepMode::SEGM:
+            return {s.Segments.front().Start, s.Segments.back().Stop, TScale::Linear, unit};
+        default:
+            return {s.VVMFrequency, s.VVMFrequency, TScale::Point, unit};
+    }
 }
 
 void TMeasurement::AddStimuli(const TTraceAxis& axis, std::vector<double>& stimuli) const {
@@ -400,10 +438,11 @@ const TTraceCurve& TMeasurement::Curve() const {
     const std::span<const TComplex> pairs = HoldValues();
     const TTraceAxis axis = Axis();
     if (FCurveRevision == FDataRevision && FCurveAxis == axis) return FCurve;
-    FCurve.Rebuild([&](std::vector<double>& stimuli, std::vector<double>& values) {
-        AddStimuli(axis, stimuli);
-        for (const TComplex& pair : pairs) values.push_back(FormatPointPair(pair).real());
-    });
+    FCurve.Rebuild(FSettings.TraceFormat == TTraceFormat::PHAS,
+                   [&](std::vector<double>& stimuli, std::vector<double>& values) {
+                       AddStimuli(axis, stimuli);
+                       for (const TComplex& pair : pairs) values.push_back(FormatPointPair(pair).real());
+                   });
     FCurveAxis = axis;
     FCurveRevision = FDataRevision;
     return FCurve;

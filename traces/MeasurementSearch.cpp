@@ -17,6 +17,8 @@ namespace {
 // As a part of the axis. A place that is no farther from the marker is the marker's own.
 constexpr double SamePlace = 1e-9;
 
+constexpr double None = NoValue.real();
+
 enum class TSide { Nearest, Left, Right };
 
 // The ascending place that is next to a fraction of the axis; of two that are equally near, the right one.
@@ -86,11 +88,11 @@ double TMeasurement::LongestStep() const noexcept {
 // ---- Searches
 
 TTraceStatistics TMeasurement::StatisticsAll() const {
-    return Curve().Statistics(Curve().Whole());
+    return IsWhole() ? Curve().Statistics(Curve().Whole()) : TTraceStatistics{None, None, None};
 }
 
 TTraceStatistics TMeasurement::StatisticsBetween(double from, double to) const {
-    return Curve().Statistics(Curve().Between(from, to));
+    return IsWhole() ? Curve().Statistics(Curve().Between(from, to)) : TTraceStatistics{None, None, None};
 }
 
 std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchType type, double from,
@@ -107,6 +109,15 @@ std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchT
     };
     const auto crossings = [&] {
         return curve.Crossings(marker.TargetValue(), marker.TargetTrans(), LongestStep(), part);
+    };
+    // That on which the marker stands moves a little with every sweep. It is none of the next ones.
+    const auto nextCrossing = [&](TSide side) {
+        std::vector<double> places = crossings();
+        const double own = curve.PlaceOf(marker.Argument());
+        const auto distance = [own](double crossing) { return std::abs(crossing - own); };
+        const auto nearest = std::ranges::min_element(places, {}, distance);
+        if (nearest != places.end() && distance(*nearest) < 1) places.erase(nearest);
+        return next(places, side);
     };
     const auto extreme = [](const auto& found) { return found ? std::optional(found->Place) : std::nullopt; };
 
@@ -137,10 +148,10 @@ std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchT
             place = next(crossings(), TSide::Nearest);
             break;
         case TSearchType::TargetLeft:
-            place = next(crossings(), TSide::Left);
+            place = nextCrossing(TSide::Left);
             break;
         case TSearchType::TargetRight:
-            place = next(crossings(), TSide::Right);
+            place = nextCrossing(TSide::Right);
             break;
     }
     if (place) place = curve.XAt(*place);
@@ -172,6 +183,7 @@ bool TMeasurement::SearchNotch(double& left, double& right, double& value, doubl
 }
 
 TBandwidthResult TMeasurement::MarkerBandwidthSearch() const {
+    if (!IsWhole()) return {false, None, None, None, None};
     const TTraceCurve& curve = Curve();
     TBandwidthResult result;
     if (FMarkers.BandwidthRef() == TBandwidthRef::Marker) {
@@ -193,6 +205,7 @@ TBandwidthResult TMeasurement::MarkerBandwidthSearch() const {
 
 TFilterResult TMeasurement::FilterStatistics(double passLow, double passHigh, bool stopValid, double stopLow,
                                              double stopHigh) const {
+    if (!IsWhole()) return {None, None, None};
     const TTraceCurve& curve = Curve();
     const TTraceCurve::TPart pass = curve.Between(passLow, passHigh);
     const auto least = curve.Minimum(pass), most = curve.Maximum(pass);
@@ -212,12 +225,18 @@ void TMeasurement::SetFunctionDomainOn(bool on) {
     FView.TraceList().CoupleDomains();
 }
 
+void TMeasurement::SetFunctionDomain(double& end, double si) {
+    if (!ReplaceNumber(end, StimulusFromSI(si))) return;
+    FFunctionDomainUnit = AxisUnit();
+    FView.TraceList().CoupleDomains();
+}
+
 void TMeasurement::SetFunctionDomainStart(double si) {
-    if (ReplaceNumber(FSettings.FunctionDomainStart, StimulusFromSI(si))) FView.TraceList().CoupleDomains();
+    SetFunctionDomain(FSettings.FunctionDomainStart, si);
 }
 
 void TMeasurement::SetFunctionDomainStop(double si) {
-    if (ReplaceNumber(FSettings.FunctionDomainStop, StimulusFromSI(si))) FView.TraceList().CoupleDomains();
+    SetFunctionDomain(FSettings.FunctionDomainStop, si);
 }
 
 void TMeasurement::SetFunctionPeakExcursion(double si) {
@@ -256,6 +275,8 @@ void TMeasurement::CopyFunctionDomain(const TMeasurement& source) {
     FSettings.FunctionDomainStart = source.FSettings.FunctionDomainStart;
     FSettings.FunctionDomainStop = source.FSettings.FunctionDomainStop;
     FSettings.FunctionDomainOn = source.FSettings.FunctionDomainOn;
+    FFunctionDomainUnit = source.FFunctionDomainUnit;
+    FollowAxis();
 }
 
 std::span<const TComplex> TMeasurement::FunctionResults() const {
@@ -266,6 +287,7 @@ void TMeasurement::ExecuteFunction() {
     const auto function = FindKeyword(FunctionNames, FSettings.FunctionType);
     if (!function) return;
     FFunctionResults.clear();
+    if (!IsWhole()) return;
     const TTraceCurve& curve = Curve();
     TTraceCurve::TPart part = curve.Whole();
     if (FSettings.FunctionDomainOn) {

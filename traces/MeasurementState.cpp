@@ -1,4 +1,8 @@
+#include <algorithm>
+
 #include "foundation/FastIni.h"
+#include "instrument/Instrument.h"
+#include "model/Range.h"
 #include "traces/Measurement.h"
 #include "traces/TraceSettingKeys.h"
 
@@ -50,6 +54,26 @@ void ForEachScale(TFormats& formats, F visit) {
 
 }  // namespace
 
+void CheckParameter(TTraceSettings& settings, const TRange& range) noexcept {
+    const TMeasMode stored = settings.MeasMode == TMeasMode::Power ? TMeasMode::S11 : settings.MeasMode;
+    TTraceSettings read;
+    TakeParameter(read, stored, settings.RPort, settings.SPort);
+
+    const bool reflection = read.RPort == read.SPort, ratio = IsSParameter(read);
+    const bool reference = stored == TMeasMode::R || stored == TMeasMode::RPort;
+    const TModelFacts& facts = range.Instrument().Device.Facts();
+    TPortPair ports{read.RPort, read.SPort};
+    if (std::ranges::find(facts.MeasuredPairs, ports) == facts.MeasuredPairs.end())
+        ports = range.FilePorts({ports.Source, ports.Source});
+    const TMeasMode ofPorts = reference ? TMeasMode::RPort : ratio ? TMeasMode::SPorts : TMeasMode::TPorts;
+    const TMeasMode ofTwo = reference ? TMeasMode::R
+                            : ratio   ? (reflection ? TMeasMode::S11 : TMeasMode::S21)
+                                      : (reflection ? TMeasMode::A : TMeasMode::B);
+    settings.MeasMode = TMeasMode::S11;
+    settings.RPort = settings.SPort = 0;
+    TakeParameter(settings, facts.Ports == 4 ? ofPorts : ofTwo, ports.Receiver, ports.Source);
+}
+
 void TMeasurement::SaveToIni(TFastIni& ini, const QString& section) const {
     const TSettingWriter write{ini, section};
     ForEachSetting(FSettings, write);
@@ -64,7 +88,7 @@ void TMeasurement::SaveToIni(TFastIni& ini, const QString& section) const {
 void TMeasurement::LoadFromIni(const TFastIni& ini, const QString& section) {
     const TSettingReader read{ini, section};
     ForEachSetting(FSettings, read);
-    CheckParameter(FSettings);
+    CheckParameter(FSettings, FRange);
     // So it was called before there was a minimum hold.
     if (ini.ReadBool(section, QStringLiteral("EnableMaxHold"), false)) FSettings.HoldType = THoldType::Maximum;
     ForEachScale(FFormats, read);

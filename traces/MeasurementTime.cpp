@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr double Foot = 0.3048;       // m
 constexpr double NoLimit = 1e5;       // s, for a sweep without a span
 constexpr double LeastWindow = 1e-9;  // s
 
@@ -110,7 +109,7 @@ void TMeasurement::SetTransformOn(bool on) {
     // Before and after: markers keep their relative places also when the sweep changes before anybody reads them.
     FMarkers.FollowAxis();
     FSettings.EnableTransform = on;
-    FMarkers.FollowAxis();
+    FollowAxis();
     ResultsChanged();
 }
 
@@ -118,43 +117,45 @@ void TMeasurement::SetGatingOn(bool on) {
     if (Replace(FSettings.EnableGating, on && IsTimeDomainAllowed())) ResultsChanged();
 }
 
-// What matters only while the transform or the gate is on.
-void TMeasurement::TimeDomainChanged(bool inUse) {
-    if (inUse)
-        ResultsChanged();
-    else
-        LookChanged();
-}
-
 void TMeasurement::SetTransformMode(TResponseType type) {
     if (Choose(FSettings.ResponseType, type, TResponseType::LowpassStep))
-        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+        SettingChanged(FSettings.EnableTransform || FSettings.EnableGating);
 }
 
 void TMeasurement::SetReflectionType(TReflectionType type) {
     // The windows stay as they are until somebody changes them or the sweep.
     if (Choose(FSettings.ReflectionType, type, TReflectionType::OneWay))
-        TimeDomainChanged(FSettings.EnableTransform || FSettings.EnableGating);
+        SettingChanged(FSettings.EnableTransform || FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingType(TGatingType type) {
-    if (Choose(FSettings.GatingType, type, TGatingType::Notch)) TimeDomainChanged(FSettings.EnableGating);
+    if (Choose(FSettings.GatingType, type, TGatingType::Notch)) SettingChanged(FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingShape(TGatingShape shape) {
-    if (Choose(FSettings.GatingShape, shape, TGatingShape::Maximum)) TimeDomainChanged(FSettings.EnableGating);
+    if (Choose(FSettings.GatingShape, shape, TGatingShape::Maximum)) SettingChanged(FSettings.EnableGating);
 }
 
 void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
     FMarkers.FollowAxis();
     if (!Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) return;
-    FMarkers.FollowAxis();
+    FollowAxis();
     if (FSettings.EnableTransform) {
-        // The limits of the tests are in the unit of the axis.
+        // Also where tests were set up on an axis of another kind.
         ++FSweepRevision;
         RunTests();
     }
     LookChanged();
+}
+
+void TMeasurement::FollowAxis() {
+    FMarkers.FollowAxis();
+    for (TTraceTest* const test : Tests()) test->FollowAxis();
+    const double factor = UnitFactor(FFunctionDomainUnit);
+    if (factor == 1) return;
+    FFunctionDomainUnit = AxisUnit();
+    FSettings.FunctionDomainStart *= factor;
+    FSettings.FunctionDomainStop *= factor;
 }
 
 void TMeasurement::SetKaiserBeta(double beta) {
@@ -162,7 +163,7 @@ void TMeasurement::SetKaiserBeta(double beta) {
     beta = std::floor(Limit(beta, 0.0, MostBeta) * 1000 + 0.5) / 1000;
     if (SameValue(beta, FSettings.Beta)) return;
     FSettings.Beta = beta;
-    TimeDomainChanged(FSettings.EnableTransform);
+    SettingChanged(FSettings.EnableTransform);
 }
 
 void TMeasurement::SetWindowType(TWindowType type) {
@@ -224,9 +225,7 @@ void TMeasurement::RangeChanged() {
     FitTimeWindows();
     if (!IsTimeDomainAllowed()) FSettings.EnableTransform = FSettings.EnableGating = false;
     FHoldReset = true;
-    FLimitLine.ForgetFailures();
-    FRippleLine.ForgetFailures();
-    FPeakLimit.ForgetFailures();
+    ++FSweepRevision;  // figures of the last sweep hold no longer
     Recalculate();
 }
 
@@ -261,58 +260,45 @@ double TMeasurement::GetGatingSpan() const {
 
 void TMeasurement::SetTransformStart(double seconds) {
     if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetStart(seconds))
-        TimeDomainChanged(FSettings.EnableTransform);
+        SettingChanged(FSettings.EnableTransform);
 }
 
 void TMeasurement::SetTransformStop(double seconds) {
     if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetStop(seconds))
-        TimeDomainChanged(FSettings.EnableTransform);
+        SettingChanged(FSettings.EnableTransform);
 }
 
 void TMeasurement::SetTransformCenter(double seconds) {
     if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetCenter(seconds))
-        TimeDomainChanged(FSettings.EnableTransform);
+        SettingChanged(FSettings.EnableTransform);
 }
 
 void TMeasurement::SetTransformSpan(double seconds) {
     if (!std::isnan(seconds) && TransformWindow(FSettings, GetMaxTransformTime()).SetSpan(seconds))
-        TimeDomainChanged(FSettings.EnableTransform);
+        SettingChanged(FSettings.EnableTransform);
 }
 
 void TMeasurement::SetGatingStart(double seconds) {
     if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetStart(seconds))
-        TimeDomainChanged(FSettings.EnableGating);
+        SettingChanged(FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingStop(double seconds) {
     if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetStop(seconds))
-        TimeDomainChanged(FSettings.EnableGating);
+        SettingChanged(FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingCenter(double seconds) {
     if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetCenter(seconds))
-        TimeDomainChanged(FSettings.EnableGating);
+        SettingChanged(FSettings.EnableGating);
 }
 
 void TMeasurement::SetGatingSpan(double seconds) {
     if (!std::isnan(seconds) && GatingWindow(FSettings, GetMaxTransformTime()).SetSpan(seconds))
-        TimeDomainChanged(FSettings.EnableGating);
+        SettingChanged(FSettings.EnableGating);
 }
 
 // ---- The same in the unit of the axis
-
-double TMeasurement::AxisUnitsPerSecond() const noexcept {
-    const double metres = SpeedOfLight * FView.Settings().VelocityFactor;
-    switch (FSettings.MetricSystem) {
-        case TMetricSystem::Metres:
-            return metres;
-        case TMetricSystem::Feet:
-            return metres / Foot;
-        case TMetricSystem::Seconds:
-            break;
-    }
-    return 1e9;
-}
 
 double TMeasurement::GetTDStart() const {
     return FSettings.TransformStart * AxisUnitsPerSecond();

@@ -36,6 +36,30 @@ TTraceAxis::TUnit TMeasurement::AxisUnit() const noexcept {
     return FRange.IsZeroSpan() ? TUnit::Milliseconds : TUnit::MHz;
 }
 
+double TMeasurement::UnitsPerSecond(TUnit unit) const noexcept {
+    constexpr double foot = 0.3048;  // m
+    const double metres = SpeedOfLight * FView.Settings().VelocityFactor;
+    switch (unit) {
+        case TUnit::Nanoseconds:
+            return 1e9;
+        case TUnit::Metres:
+            return metres;
+        case TUnit::Feet:
+            return metres / foot;
+        default:
+            return 0;
+    }
+}
+
+double TMeasurement::AxisUnitsPerSecond() const noexcept {
+    return UnitsPerSecond(TimeUnit(FSettings.MetricSystem));
+}
+
+double TMeasurement::UnitFactor(TUnit from) const noexcept {
+    const double before = UnitsPerSecond(from), now = UnitsPerSecond(AxisUnit());
+    return before > 0 && now > 0 ? now / before : 1;
+}
+
 bool TMeasurement::ReadsPower() const {
     if (IsSParameter(FSettings)) return false;
     const TScannerModule& module = FView.Channels().ScannerModule;
@@ -46,6 +70,13 @@ bool TMeasurement::ReadsPower() const {
 // ---- Points
 
 double TMeasurement::GetStimulusValue(int i) const {
+    const double x = GetPointStimulus(i);
+    if (FSettings.TraceFormat != TTraceFormat::GDEL || AxisUnit() != TUnit::MHz || i < 1 || i >= PointCount()) return x;
+    // A group delay belongs between the two points that it is worked out from.
+    return (GetPointStimulus(i - 1) + x) / 2;
+}
+
+double TMeasurement::GetPointStimulus(int i) const {
     const TFPoints& points = FRange.Points();
     const int count = points.Count();
     if (i < 0 || i >= count) return 0;
@@ -63,9 +94,6 @@ double TMeasurement::GetStimulusValue(int i) const {
         case TUnit::MHz:
             break;
     }
-    // A group delay belongs between the two points that it is worked out from.
-    if (FSettings.TraceFormat == TTraceFormat::GDEL && i > 0)
-        return (points.Frequency[point - 1] + points.Frequency[point]) / 2;
     return points.Frequency[point];
 }
 
@@ -86,16 +114,13 @@ TComplex TMeasurement::GetDisplayPoint(int i) const {
 }
 
 bool TMeasurement::IsMeasured(int i) const {
-    if (SweepComplete() || FSettings.EnableTransform) return true;
-    const std::span<const TComplex> values = MeasuredValues();
-    return !values.empty() && HasReading(values[static_cast<size_t>(i)]);
+    return !std::isnan(HoldValues()[static_cast<size_t>(i)].real());
 }
 
-void TMeasurement::HideUnmeasured(std::span<TComplex> shown) const {
-    if (SweepComplete() || FSettings.EnableTransform) return;
-    const std::span<const TComplex> values = MeasuredValues();
-    for (size_t i = 0; i < shown.size(); ++i)
-        if (values.empty() || !HasReading(values[i])) shown[i] = std::numeric_limits<double>::quiet_NaN();
+bool TMeasurement::IsWhole() const {
+    const int last = PointCount() - 1;
+    const TTraceCurve::TBounds values = Curve().Bounds({0, last});
+    return values.Low <= values.High && (SweepComplete() || (IsMeasured(0) && IsMeasured(last)));
 }
 
 int TMeasurement::FindStimulusIndex(double x) const {
@@ -103,10 +128,9 @@ int TMeasurement::FindStimulusIndex(double x) const {
 }
 
 double TMeasurement::GetValueAtStimulus(double x) const {
-    const double y = ValueBetweenPoints(
-        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
+    return ResponseBetweenPoints(
+        FSettings.TraceFormat, PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
         [this](int i) { return GetDisplayValue(i); });
-    return FSettings.TraceFormat == TTraceFormat::PHAS ? WrapPhase(y) : y;
 }
 
 TComplex TMeasurement::GetPointAtStimulus(double x) const {
@@ -227,9 +251,9 @@ QString TMeasurement::ResponseToText(int digits, double y) const {
     return TUnits::FormatWithUnit(digits, Units().Of(ResponseQuantity()), ResponseToSI(y));
 }
 
-QString TMeasurement::PairToText(int digits, const TComplex& pair) const {
-    if (!IsPairFormat(FSettings.TraceFormat)) return ResponseToText(digits, pair.real());
-    const TComplex shown = FormatPointPair(pair);
+QString TMeasurement::ReadoutToText(int digits, const TComplex& shown) const {
+    // What has no reading has no second number either.
+    if (!IsPairFormat(FSettings.TraceFormat) || std::isnan(shown.real())) return ResponseToText(digits, shown.real());
     const auto polar = [&](const QString& unit) {
         return FormatValueWithUnit(digits, unit, shown.real()) + u' ' +
                FormatValueWithUnit(digits, QStringLiteral("\u00B0"), shown.imag());
@@ -277,10 +301,12 @@ static double RoundScale(double width) {
 TMeasurement::TValueRange TMeasurement::ShownValues() const {
     constexpr double none = std::numeric_limits<double>::infinity();
     TValueRange range{none, -none};
-    const std::span<const TComplex> pairs = HoldValues();
+    const std::span<const TComplex> pairs = HoldValues(), values = TimeDomainValues();
+    const bool decibels = FSettings.TraceFormat == TTraceFormat::MLOG;
     for (size_t i = 0; i < pairs.size(); ++i) {
         const double value = FormatPointPair(pairs[i]).real();
-        if (!std::isfinite(value) || !IsMeasured(static_cast<int>(i))) continue;
+        // Nothing at all is no number of decibels.
+        if (!std::isfinite(value) || (decibels && values[i] == 0.0)) continue;
         range.Low = std::min(range.Low, value);
         range.High = std::max(range.High, value);
     }
@@ -302,11 +328,8 @@ void TMeasurement::AutoScale() {
 // The readouts of a round chart, such as ohms, say nothing about its size.
 void TMeasurement::AutoFullScale() {
     double greatest = 0;
-    const std::span<const TComplex> points = HoldValues();
-    for (size_t i = 0; i < points.size(); ++i) {
-        const double size = std::abs(points[i]);
-        if (std::isfinite(size) && IsMeasured(static_cast<int>(i))) greatest = std::max(greatest, size);
-    }
+    for (const TComplex& point : HoldValues())
+        if (const double size = std::abs(point); std::isfinite(size)) greatest = std::max(greatest, size);
     // Noise lifts total reflection a little above 1: that must not halve the picture.
     constexpr double noise = 1.01;
     if (greatest > 0) SetScalePerDivision(RoundScale(greatest / noise));

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdint>
 
 #include "model/Range.h"
@@ -33,7 +34,9 @@ void TMemoryTrace::ApplyGatingAndTransform() const {
     const TRangeSettings& stimulus = FMemoRange.Settings();
     const TLinearSweep sweep{stimulus.MinFrequency * 1e6, stimulus.MaxFrequency * 1e6, PointCount(), {}};
     FTimeDomainValues.resize(FValues.size());
-    if (settings.EnableTransform)
+    if (!IsWhole())
+        std::ranges::fill(FTimeDomainValues, NoValue);
+    else if (settings.EnableTransform)
         TransformToTime(settings, sweep, FTrace.CableLoss(), FValues, FTimeDomainValues);
     else
         GateFrequencies(settings, sweep, FValues, FTimeDomainValues);
@@ -51,8 +54,9 @@ void TMemoryTrace::FormatAll() const {
 void TMemoryTrace::SmoothAll() const {
     const int reach = FSettings.Smoothing ? SmoothingReach(PointCount(), FSettings.SmoAperture) : 0;
     FDisplayedValues.resize(reach > 0 ? FFormattedValues.size() : 0);
-    if (reach > 0)
-        SmoothPairs(FTrace.Settings().TraceFormat, reach, FFormattedValues, FDisplayedValues, 0, PointCount() - 1);
+    if (reach == 0) return;
+    SmoothPairs(FTrace.Settings().TraceFormat, reach, FFormattedValues, FDisplayedValues, 0, PointCount() - 1);
+    if (!FTrace.Settings().EnableTransform) KeepGaps(FValues, FDisplayedValues, 0, PointCount() - 1);
 }
 
 void TMemoryTrace::UpdatePending() const {

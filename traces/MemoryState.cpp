@@ -45,7 +45,7 @@ void TMemoryTrace::SaveToIni(TFastIni& ini, const QString& section) const {
 TMemoryTrace::TMemoryTrace(TMeasurement& trace, const TFastIni& ini, const QString& section)
     : FTrace(trace), FMemoRange(trace.Range()) {
     ForEachFrozenSetting(FSettings, TSettingReader{ini, section});
-    CheckParameter(FSettings);
+    CheckParameter(FSettings, trace.Range());
     FMemoRange.LoadState(ini, section);
     FMemoRange.ReadFromStream(ini.ReadBinaryStream(section, DataKey));
 }

@@ -19,6 +19,18 @@ bool TMemoryTrace::IsStimulusSuitable() const {
            !SameValue(settings.MinFrequency, settings.MaxFrequency);
 }
 
+bool TMemoryTrace::IsOnAxis() const noexcept {
+    if (FTrace.Settings().EnableTransform) return true;
+    const bool overPower = FMemoRange.Settings().SweepMode == TSweepMode::POW;
+    return FTrace.AxisUnit() == (overPower                 ? TTraceAxis::TUnit::Dbm
+                                 : FMemoRange.IsOverTime() ? TTraceAxis::TUnit::Milliseconds
+                                                           : TTraceAxis::TUnit::MHz);
+}
+
+bool TMemoryTrace::IsWhole() const noexcept {
+    return HasReading(FMemoRange.GetPointValue(0)) && HasReading(FMemoRange.GetPointValue(PointCount() - 1));
+}
+
 void TMemoryTrace::Recalculate() {
     FStale = true;
 }
@@ -27,8 +39,10 @@ void TMemoryTrace::Recalculate() {
 void TMemoryTrace::ComputeValues() const {
     const TPhaseShift shift(FSettings);
     FValues.resize(static_cast<size_t>(PointCount()));
-    for (int i = 0; i < PointCount(); ++i)
-        FValues[static_cast<size_t>(i)] = shift(FMemoRange.GetPointValue(i), FMemoRange.GetPointFrequency(i));
+    for (int i = 0; i < PointCount(); ++i) {
+        const TComplex value = FMemoRange.GetPointValue(i);
+        FValues[static_cast<size_t>(i)] = HasReading(value) ? shift(value, FMemoRange.GetPointFrequency(i)) : NoValue;
+    }
 }
 
 // ---- Data from elsewhere
@@ -111,13 +125,14 @@ int TMemoryTrace::FindStimulusIndex(double x) const {
 }
 
 double TMemoryTrace::GetValueAtStimulus(double x) const {
-    const double y = ValueBetweenPoints(
-        PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
-        [this](int i) { return GetFormattedValue(i); });
-    return FTrace.Settings().TraceFormat == TTraceFormat::PHAS ? WrapPhase(y) : y;
+    if (!IsOnAxis()) return NoValue.real();
+    return ResponseBetweenPoints(
+        FTrace.Settings().TraceFormat, PointCount(), FindStimulusIndex(x), x,
+        [this](int i) { return GetStimulusValue(i); }, [this](int i) { return GetFormattedValue(i); });
 }
 
 TComplex TMemoryTrace::GetPointAtStimulus(double x) const {
+    if (!IsOnAxis()) return NoValue;
     return ValueBetweenPoints(
         PointCount(), FindStimulusIndex(x), x, [this](int i) { return GetStimulusValue(i); },
         [this](int i) { return GetFormattedPoint(i); });

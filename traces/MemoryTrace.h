@@ -36,6 +36,8 @@ public:
 
     int PointCount() const noexcept { return FMemoRange.Count(); }
     bool IsStimulusSuitable() const;
+    bool IsOnAxis() const noexcept;  // its points lie on the axis of the trace: frequencies, levels or times
+    bool IsWhole() const noexcept;   // it was taken of a whole sweep
     void Recalculate();
     void UpdatePending() const;
 

@@ -12,12 +12,8 @@
 #include "traces/Setters.h"
 
 TPeakLimit::TPeakLimit(TMeasurement& trace)
-    : FTrace(trace), FStimuli{trace.Range().GetMinFrequencyLimit(), trace.Range().GetMaxFrequencyLimit()} {}
-
-void TPeakLimit::Changed() {
-    FTestStale = true;
-    FTrace.View().Changed();
-}
+    : TTraceTest(trace, &TTraceSettings::PeakLimitTest),
+      FStimuli{trace.Range().GetMinFrequencyLimit(), trace.Range().GetMaxFrequencyLimit()} {}
 
 void TPeakLimit::SetPeakLimType(TPeakLimType type) {
     if (Choose(FPeakLimType, type, TPeakLimType::Response)) Changed();
@@ -35,28 +31,26 @@ double TPeakLimit::LimitArgument(double value) const {
 // Megahertz say nothing about levels or times: on an axis of another unit the peak may lie anywhere.
 TPeakLimit::TWindow TPeakLimit::Stimuli() const {
     const TTraceAxis axis = FTrace.Axis();
-    if (axis.Unit == FStimulusUnit) return FStimuli;
+    if (axis.Unit == StimulusUnit()) return FStimuli;
     return {std::min(axis.First, axis.Last), std::max(axis.First, axis.Last)};
 }
 
 void TPeakLimit::SetStimuli(TWindow stimuli) {
-    const TTraceAxis::TUnit unit = FTrace.Axis().Unit;
-    if (unit == FStimulusUnit && stimuli == FStimuli) return;
+    if (FTrace.AxisUnit() == StimulusUnit() && stimuli == FStimuli) return;
     FStimuli = stimuli;
-    FStimulusUnit = unit;
-    Changed();
+    StimuliChanged();
+}
+
+void TPeakLimit::ScaleStimuli(double factor) {
+    FStimuli = {FStimuli.Begin * factor, FStimuli.End * factor};
 }
 
 void TPeakLimit::SetBegArgument(double value) {
-    if (std::isnan(value)) return;
-    const double begin = LimitArgument(value);
-    SetStimuli({begin, std::max(EndArgument(), begin)});
+    if (!std::isnan(value)) SetStimuli({LimitArgument(value), EndArgument()});
 }
 
 void TPeakLimit::SetEndArgument(double value) {
-    if (std::isnan(value)) return;
-    const double end = LimitArgument(value);
-    SetStimuli({std::min(BegArgument(), end), end});
+    if (!std::isnan(value)) SetStimuli({BegArgument(), LimitArgument(value)});
 }
 
 void TPeakLimit::SetBegValue(double value) {
@@ -69,14 +63,9 @@ void TPeakLimit::SetEndValue(double value) {
 
 // ---- Test
 
-void TPeakLimit::PeakLimitTest() {
-    FTrace.UpdatePending();  // which may run this test
-    FTestStale = false;
-    FFailList.clear();
-    if (!FTrace.Settings().PeakLimitTest || !FTrace.SweepComplete()) return;
-    const TTraceCurve& curve = FTrace.Curve();
+void TPeakLimit::Judge(const TTraceCurve& curve, std::vector<int>& failures) {
     const auto peak = FPeakLimPolarity == 1 ? curve.Maximum(curve.Whole()) : curve.Minimum(curve.Whole());
-    if (!peak) return;
+    if (!peak) return failures.push_back(0);  // a trace without any value has none that would pass
     const int point = ToInt(peak->Place);
     const bool stimulusFits = curve.PointsBetween(BegArgument(), EndArgument()).Contains(point);
     const double rounding = RoundingOf(peak->Value, 0);
@@ -84,17 +73,7 @@ void TPeakLimit::PeakLimitTest() {
                               peak->Value <= std::max(FBegValue, FEndValue) + rounding;
     if ((FPeakLimType != TPeakLimType::Response && !stimulusFits) ||
         (FPeakLimType != TPeakLimType::Stimulus && !responseFits))
-        FFailList.push_back(point);
-}
-
-std::span<const int> TPeakLimit::FailList() const {
-    FTrace.UpdatePending();
-    if (FTestStale) const_cast<TPeakLimit&>(*this).PeakLimitTest();
-    return FTrace.SweepComplete() ? FFailList : std::span<const int>();
-}
-
-bool TPeakLimit::Failed() const {
-    return FTrace.Settings().PeakLimitTest && !FailList().empty();
+        failures.push_back(point);
 }
 
 // ---- State files
@@ -119,17 +98,13 @@ void TPeakLimit::ForEachStimulus(TLimit& limit, F visit) {
 void TPeakLimit::WriteToIni(TFastIni& ini, const QString& section) const {
     const TSettingWriter write{ini, section};
     ForEachSetting(*this, write);
-    if (FStimulusUnit == FTrace.Axis().Unit) ForEachStimulus(*this, write);
+    if (StimulusUnit() == FTrace.AxisUnit()) ForEachStimulus(*this, write);
 }
 
 void TPeakLimit::ReadFromIni(const TFastIni& ini, const QString& section) {
     const TSettingReader read{ini, section};
     ForEachSetting(*this, read);
     ForEachStimulus(*this, read);
-    if (FStimuli.Begin > FStimuli.End) std::swap(FStimuli.Begin, FStimuli.End);
     const bool isSet = ini.ValueExists(section, BeginKey) || ini.ValueExists(section, EndKey);
-    FStimulusUnit = isSet ? FTrace.Axis().Unit : TTraceAxis::TUnit::MHz;
-    // The next sweep is the first to be tested by it.
-    FFailList.clear();
-    FTestStale = false;
+    SettingsRead(isSet ? FTrace.AxisUnit() : TTraceAxis::TUnit::MHz);
 }

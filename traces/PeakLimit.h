@@ -1,24 +1,20 @@
 #pragma once
 
 #include <QString>
-#include <span>
 #include <vector>
 
-#include "traces/TraceCurve.h"
+#include "traces/TraceTest.h"
 #include "traces/TraceTypes.h"
 
-class TFastIni;
-class TMeasurement;
-
-// The peak test of a trace: its highest or lowest point must lie within bounds of stimulus, response or both.
-class TPeakLimit {
+// The peak test of a trace: its highest or lowest point must lie within bounds of stimulus, response or both. It lists
+// the point when it fails.
+class TPeakLimit : public TTraceTest {
 public:
     explicit TPeakLimit(TMeasurement& trace);
-    TPeakLimit(const TPeakLimit&) = delete;
-    TPeakLimit& operator=(const TPeakLimit&) = delete;
 
     TPeakLimType PeakLimType() const noexcept { return FPeakLimType; }
     int PeakLimPolarity() const noexcept { return FPeakLimPolarity; }  // minimum 0, maximum 1
+    // The ends of the bounds in either order, as they were given.
     double BegArgument() const { return Stimuli().Begin; }
     double EndArgument() const { return Stimuli().End; }
     double BegValue() const noexcept { return FBegValue; }
@@ -30,10 +26,7 @@ public:
     void SetBegValue(double value);
     void SetEndValue(double value);
 
-    void PeakLimitTest();  // runs the test at once
-    void ForgetFailures() noexcept { FFailList.clear(); }
-    bool Failed() const;
-    std::span<const int> FailList() const;  // the failing point
+    bool Failed() const { return !Passed(); }
 
     void WriteToIni(TFastIni& ini, const QString& section) const;
     void ReadFromIni(const TFastIni& ini, const QString& section);
@@ -51,15 +44,12 @@ private:
     static void ForEachSetting(TLimit& limit, F visit);
     template <class TLimit, class F>
     static void ForEachStimulus(TLimit& limit, F visit);
-    void Changed();
+    void Judge(const TTraceCurve& curve, std::vector<int>& failures) override;
+    void ScaleStimuli(double factor) override;
 
-    TMeasurement& FTrace;
     TPeakLimType FPeakLimType = TPeakLimType::Both;
     int FPeakLimPolarity = 1;
     TWindow FStimuli;
-    TTraceAxis::TUnit FStimulusUnit = TTraceAxis::TUnit::MHz;
     double FBegValue = -1000;
     double FEndValue = 1000;
-    std::vector<int> FFailList;
-    bool FTestStale = false;
 };

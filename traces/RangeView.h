@@ -54,7 +54,6 @@ public:
     void EndUpdate();
     void UpdateImmediate() { OnRepaintNow(); }
     void EditActiveMarker();
-    void RecalculateTraces();
 
     // Handlers of the range and the calibration.
     void OnRangeChanged();

@@ -1,5 +1,7 @@
 #include "traces/RippleLine.h"
 
+#include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "foundation/FastIni.h"
@@ -8,18 +10,22 @@
 #include "traces/RangeView.h"
 #include "traces/Setters.h"
 
-void TRippleLine::Changed() {
-    FTestStale = true;
+TRippleLine::TRippleLine(TMeasurement& trace) noexcept : TTraceTest(trace, &TTraceSettings::RippleTest) {}
+
+// ---- Table
+
+void TRippleLine::SetStimulus(double RippleSegment::*end, int i, double value) {
+    if (!FTable.SetStimulus(end, i, value)) return;
     FMeasuredRevision = 0;
-    FTrace.View().Changed();
+    StimuliChanged();
 }
 
 void TRippleLine::SetBegArgument(int i, double value) {
-    if (FTable.SetBegin(i, value)) Changed();
+    SetStimulus(&RippleSegment::BegArgument, i, value);
 }
 
 void TRippleLine::SetEndArgument(int i, double value) {
-    if (FTable.SetEnd(i, value)) Changed();
+    SetStimulus(&RippleSegment::EndArgument, i, value);
 }
 
 void TRippleLine::SetRippleLimit(int i, double value) {
@@ -34,7 +40,8 @@ void TRippleLine::SetRippleType(int i, int type) {
 
 void TRippleLine::AddSegment(int i) {
     FTable.Add(i, FTrace.GetStimulusValue(0));
-    Changed();
+    FMeasuredRevision = 0;
+    StimuliChanged();
 }
 
 void TRippleLine::DeleteSegment(int i) {
@@ -43,8 +50,12 @@ void TRippleLine::DeleteSegment(int i) {
 
 void TRippleLine::Clear() {
     FTable.Clear();
-    FFailList.clear();
     Changed();
+}
+
+void TRippleLine::ScaleStimuli(double factor) {
+    FTable.ScaleStimuli(factor);
+    FMeasuredRevision = 0;
 }
 
 // ---- Test
@@ -57,33 +68,25 @@ const TTestTable<TRippleLine::RippleSegment>& TRippleLine::Measured() const {
     auto& self = const_cast<TRippleLine&>(*this);
     self.FMeasuredRevision = sweep;
     const TTraceCurve& curve = FTrace.Curve();
+    std::vector<int> gaps;
+    for (int i = 0; i < curve.Count(); ++i)
+        if (std::isnan(curve.Y()[static_cast<size_t>(i)])) gaps.push_back(i);
     for (RippleSegment& segment : self.FTable.Rows()) {
-        const auto bounds = curve.Bounds(curve.PointsBetween(segment.BegArgument, segment.EndArgument));
+        const TPointRun points = curve.PointsBetween(segment.BegArgument, segment.EndArgument);
+        const auto bounds = curve.Bounds(points);
         const bool any = sweep != noSweep && bounds.Low <= bounds.High;
         segment.MeasuredMin = any ? bounds.Low : 0;
         segment.MeasuredMax = any ? bounds.High : 0;
+        const auto gap = std::ranges::lower_bound(gaps, points.First);
+        segment.Gap = sweep != noSweep && gap != gaps.end() && points.Contains(*gap);
     }
     return FTable;
 }
 
-void TRippleLine::RippleLimitTest() {
-    FTrace.UpdatePending();  // which may run this test
-    FTestStale = false;
-    FFailList.clear();
-    if (!FTrace.Settings().RippleTest || !FTrace.SweepComplete()) return;
+void TRippleLine::Judge(const TTraceCurve&, std::vector<int>& failures) {
     const std::span<const RippleSegment> segments = Segments();
     for (size_t i = 0; i < segments.size(); ++i)
-        if (segments[i].Fails()) FFailList.push_back(static_cast<int>(i));
-}
-
-std::span<const int> TRippleLine::FailList() const {
-    FTrace.UpdatePending();
-    if (FTestStale) const_cast<TRippleLine&>(*this).RippleLimitTest();
-    return FTrace.SweepComplete() ? FFailList : std::span<const int>();
-}
-
-bool TRippleLine::Passed() const {
-    return !FTrace.Settings().RippleTest || FailList().empty();
+        if (segments[i].Fails()) failures.push_back(static_cast<int>(i));
 }
 
 // ---- State and table files
@@ -99,13 +102,15 @@ void ForEachSetting(TSegment& segment, int i, F visit) {
 }
 
 const auto TypeKey = QStringLiteral("RippleType");
+const auto UnitKey = QStringLiteral("RippleUnit");
 
 }  // namespace
 
 void TRippleLine::WriteToIni(TFastIni& ini, const QString& section) const {
+    WriteUnit(ini, section, UnitKey);
     IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("RippleCount"), SegmentCount(), 0);
     for (int i = 0; i < SegmentCount(); ++i) {
-        const RippleSegment segment = FTable.Get(i);
+        const RippleSegment segment = InOrder(FTable.Get(i));
         ForEachSetting(segment, i, [&](const QString& key, double value) { ini.WriteFloat(section, key, value); });
         ini.WriteInteger(section, TypeKey + QString::number(i), segment.RippleType);
     }
@@ -120,8 +125,6 @@ void TRippleLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         segment.RippleType = ini.ReadInteger(section, TypeKey + QString::number(i), 0) == 1;
         FTable.Append(segment);
     }
-    // The next sweep is the first to be tested by it.
-    FFailList.clear();
     FMeasuredRevision = 0;
-    FTestStale = false;
+    SettingsRead(ReadUnit(ini, section, UnitKey));
 }

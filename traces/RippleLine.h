@@ -3,19 +3,17 @@
 #include <QString>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "traces/TestTable.h"
+#include "traces/TraceTest.h"
 
-class TFastIni;
-class TMeasurement;
-
-// The ripple test of a trace: in each band the trace may vary by so much. Works like TLimitLine.
-class TRippleLine {
+// The ripple test of a trace: in each band the trace may vary by so much. It lists the bands that fail, and works like
+// TLimitLine.
+class TRippleLine : public TTraceTest {
 public:
-    explicit TRippleLine(TMeasurement& trace) noexcept : FTrace(trace) {}
-    TRippleLine(const TRippleLine&) = delete;
-    TRippleLine& operator=(const TRippleLine&) = delete;
+    explicit TRippleLine(TMeasurement& trace) noexcept;
 
     struct RippleSegment {
         double BegArgument = 0;
@@ -24,10 +22,12 @@ public:
         int RippleType = 0;  // off 0, on 1
         double MeasuredMin = 0;
         double MeasuredMax = 0;
+        bool Gap = false;  // a point has no valid value
 
+        void SwapEnds() noexcept { std::swap(BegArgument, EndArgument); }
         double Ripple() const noexcept { return MeasuredMax - MeasuredMin; }
         bool Fails() const noexcept {
-            return RippleType == 1 && Ripple() > RippleLimit + RoundingOf(MeasuredMin, MeasuredMax);
+            return RippleType == 1 && (Gap || Ripple() > RippleLimit + RoundingOf(MeasuredMin, MeasuredMax));
         }
     };
 
@@ -49,21 +49,15 @@ public:
     void DeleteSegment(int i);
     void Clear();
 
-    void RippleLimitTest();  // runs the test at once
-    void ForgetFailures() noexcept { FFailList.clear(); }
-    bool Passed() const;
-    std::span<const int> FailList() const;  // segments that fail
-
     void WriteToIni(TFastIni& ini, const QString& section) const;
     void ReadFromIni(const TFastIni& ini, const QString& section);
 
 private:
     const TTestTable<RippleSegment>& Measured() const;
-    void Changed();
+    void SetStimulus(double RippleSegment::*end, int i, double value);
+    void Judge(const TTraceCurve& curve, std::vector<int>& failures) override;
+    void ScaleStimuli(double factor) override;
 
-    TMeasurement& FTrace;
     TTestTable<RippleSegment> FTable;
-    std::vector<int> FFailList;
     uint64_t FMeasuredRevision = 0;  // the sweep that was measured last; 0 after a change of the table
-    bool FTestStale = false;
 };

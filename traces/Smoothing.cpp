@@ -160,6 +160,11 @@ void SmoothPairs(TTraceFormat format, int reach, std::span<const TComplex> in, s
     for (int i = first; i <= last; ++i) out[static_cast<size_t>(i)] = WrapPhase(out[static_cast<size_t>(i)].real());
 }
 
+void KeepGaps(std::span<const TComplex> values, std::span<TComplex> smoothed, int first, int last) {
+    for (size_t i = static_cast<size_t>(first); i <= static_cast<size_t>(last); ++i)
+        if (std::isnan(values[i].real())) smoothed[i] = NoValue;
+}
+
 void SmoothValues(int reach, std::span<const TComplex> in, std::span<TComplex> out) {
     TComplexVector& measured = Work().Numbers;
     measured.assign(in.begin(), in.end());

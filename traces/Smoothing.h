@@ -16,5 +16,8 @@ int SmoothingReach(int count, double aperturePercent) noexcept;
 void SmoothPairs(TTraceFormat format, int reach, std::span<const TComplex> in, std::span<TComplex> out, int first,
                  int last);
 
+// Smoothing reaches over points without a value: they get none by it.
+void KeepGaps(std::span<const TComplex> values, std::span<TComplex> smoothed, int first, int last);
+
 // A complex column. Near zero means that nothing was measured: such values are left out.
 void SmoothValues(int reach, std::span<const TComplex> in, std::span<TComplex> out);

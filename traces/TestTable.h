@@ -1,20 +1,27 @@
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "foundation/TextConversions.h"
+#include "traces/Setters.h"
 
 // How far the sum or difference of two responses may be off by rounding: nothing fails by so little.
 inline double RoundingOf(double a, double b) noexcept {
     return 1e-12 * (std::abs(a) + std::abs(b));
 }
 
-// The rows of a limit or ripple table. Each holds for a stretch of the axis, from BegArgument to EndArgument.
+// A row of a limit or ripple table with its ends in ascending order. People and clients enter them as they see them,
+// in a falling power sweep from the higher to the lower one.
+template <class TSegment>
+TSegment InOrder(TSegment row) noexcept {
+    if (row.BegArgument > row.EndArgument) row.SwapEnds();
+    return row;
+}
+
+// The rows of a limit or ripple table. Each holds for a stretch of the axis, between BegArgument and EndArgument.
 template <class TSegment>
 class TTestTable {
 public:
@@ -26,20 +33,10 @@ public:
     TSegment* Find(int i) noexcept { return i >= 0 && i < Count() ? &FRows[static_cast<size_t>(i)] : nullptr; }
     TSegment Get(int i) const noexcept { return i >= 0 && i < Count() ? FRows[static_cast<size_t>(i)] : TSegment(); }
 
-    // Where one end goes the other one follows, so that the row never runs backwards. False when nothing changes.
-    bool SetBegin(int i, double x) noexcept {
+    // One of the ends. False when nothing changes.
+    bool SetStimulus(double TSegment::*end, int i, double x) noexcept {
         TSegment* const row = Find(i);
-        if (!row || !std::isfinite(x) || row->BegArgument == x) return false;
-        row->BegArgument = x;
-        row->EndArgument = std::max(row->EndArgument, x);
-        return true;
-    }
-    bool SetEnd(int i, double x) noexcept {
-        TSegment* const row = Find(i);
-        if (!row || !std::isfinite(x) || row->EndArgument == x) return false;
-        row->EndArgument = x;
-        row->BegArgument = std::min(row->BegArgument, x);
-        return true;
+        return row && ReplaceNumber(row->*end, x);
     }
 
     // A new row after row i, or the last one, for the same stretch. The first one begins and ends at `start`.
@@ -56,16 +53,19 @@ public:
         FRows.insert(FRows.begin() + place, row);
     }
     // As read from a file.
-    void Append(TSegment row) {
-        if (row.BegArgument > row.EndArgument) std::swap(row.BegArgument, row.EndArgument);
-        FRows.push_back(row);
-    }
+    void Append(const TSegment& row) { FRows.push_back(InOrder(row)); }
     bool Delete(int i) {
         if (!Find(i)) return false;
         FRows.erase(FRows.begin() + i);
         return true;
     }
     void Clear() noexcept { FRows.clear(); }
+    void ScaleStimuli(double factor) noexcept {
+        for (TSegment& row : FRows) {
+            row.BegArgument *= factor;
+            row.EndArgument *= factor;
+        }
+    }
 
 private:
     std::vector<TSegment> FRows;

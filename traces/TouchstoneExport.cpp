@@ -50,13 +50,9 @@ bool HasTwoPorts(const QString& name, const TTouchstoneOptions& options) {
     return ports == 2;
 }
 
-// What the channel has measured, from this port and the other one of the trace.
-std::vector<TColumn> MeasuredColumns(const TRange& range, const TTraceSettings& trace, int first, bool twoPorts) {
-    // A reflection goes with the first transmission from its port.
-    const auto pairs = range.Instrument().Device.Facts().MeasuredPairs;
-    const auto transmission = std::ranges::find_if(
-        pairs, [first](const TPortPair& pair) { return pair.Source == first && pair.Receiver != first; });
-    const int second = trace.RPort != first ? trace.RPort : transmission != pairs.end() ? transmission->Receiver : 1;
+// What the channel has measured between two ports; the second one is port 1 of the file.
+std::vector<TColumn> MeasuredColumns(const TRange& range, TPortPair ports, bool twoPorts) {
+    const auto [second, first] = range.FilePorts(ports);
     std::vector<TColumn> columns;
     if (twoPorts)
         columns = {{first, first, 0, {}}, {second, first, 1, {}}, {first, second, 2, {}}, {second, second, 3, {}}};
@@ -86,6 +82,8 @@ void TMeasurement::ProcessVector(TComplexVector& column, std::span<const TComple
     const std::vector<double>& frequencies = FRange.Points().Frequency;
     const TPhaseShift shift(FSettings);
     const TDataMath math = memory.size() == column.size() ? FSettings.DataMath : TDataMath::Off;
+    // What the analyzer does not measure stays what it is.
+    if (std::ranges::none_of(column, HasReading)) return;
     for (size_t i = 0; i < column.size(); ++i) {
         column[i] = shift(column[i], frequencies[i]);
         if (math != TDataMath::Off) column[i] = ApplyDataMath(math, column[i], memory[i]);
@@ -106,7 +104,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     const bool twoPorts = HasTwoPorts(name, options);
     const bool isNamed = !twoPorts && options.SPort >= 0 && options.SPort < FRange.Instrument().Device.Facts().Sources;
     const int first = isNamed ? options.SPort : FSettings.SPort;
-    std::vector<TColumn> columns = MeasuredColumns(FRange, FSettings, first, twoPorts);
+    std::vector<TColumn> columns = MeasuredColumns(FRange, {FSettings.RPort, first}, twoPorts);
     if (options.TouchTraceTransform && IsSParameter(FSettings)) {
         const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
         const bool same = memory && memory->Settings().MeasMode == FSettings.MeasMode;

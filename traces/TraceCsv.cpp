@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -112,8 +113,13 @@ void TMeasureList::SaveCSV(const QString& name, const TCsvOptions& options) cons
         if (point != ".") number.replace('.', point);
         text += number;
     };
+    // Only group delays lie between the points.
+    const bool between = std::ranges::all_of(traces, [](const TColumns& trace) {
+        return trace.Content == TContent::Displayed && trace.Trace.Settings().TraceFormat == TTraceFormat::GDEL;
+    });
+    const auto stimulus = [&](int i) { return between ? active.GetStimulusValue(i) : active.GetPointStimulus(i); };
     for (size_t i = 0; i < traces.front().Values.size(); ++i) {
-        if (options.CSVStimulus) add(ExportNumber(active.StimulusToSI(active.GetStimulusValue(static_cast<int>(i)))));
+        if (options.CSVStimulus) add(ExportNumber(active.StimulusToSI(stimulus(static_cast<int>(i)))));
         for (const TColumns& trace : traces) {
             if (options.CSVStimulus || &trace != &traces.front()) text += separator;
             const TComplex value = trace.At(i);

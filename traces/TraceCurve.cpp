@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/TextConversions.h"
+#include "traces/TraceMath.h"
 
 namespace {
 
@@ -17,12 +18,14 @@ void Include(TTraceCurve::TBounds& bounds, double low, double high) noexcept {
     if (high > bounds.High) bounds.High = high;
 }
 
-double ValueAt(std::span<const double> values, double place) noexcept {
+double ValueAt(std::span<const double> values, double place, bool phases = false) noexcept {
     if (values.empty()) return 0;
     const size_t i =
         std::min(static_cast<size_t>(Limit(ToInt(place), 0, std::numeric_limits<int>::max())), values.size() - 1);
     const double rest = place - static_cast<double>(i);
-    return rest > 0 && i + 1 < values.size() ? values[i] + rest * (values[i + 1] - values[i]) : values[i];
+    if (rest <= 0 || i + 1 >= values.size()) return values[i];
+    const double step = values[i + 1] - values[i];
+    return phases ? WrapPhase(values[i] + rest * WrapPhase(step)) : values[i] + rest * step;
 }
 
 // The points strictly between the ends.
@@ -120,7 +123,9 @@ double TTraceCurve::PlaceOf(double x) const noexcept {
 double TTraceCurve::Snap(double x) const noexcept {
     if (Count() < 2) return x;
     const size_t i = std::clamp<size_t>(PointFrom(x), 1, FX.size() - 1);
-    const double rounding = 0.01 * std::abs(FX[i] - FX[i - 1]);
+    // They have ten digits, frequencies at most tenths of a hertz.
+    const double rounding = std::min(std::max(1e-9 * std::max(std::abs(FX.front()), std::abs(FX.back())), 1e-7),
+                                     0.01 * std::abs(FX[i] - FX[i - 1]));
     for (const double point : {FX[i - 1], FX[i]})
         if (std::abs(x - point) < rounding) return point;
     return x;
@@ -131,7 +136,7 @@ double TTraceCurve::XAt(double place) const noexcept {
 }
 
 double TTraceCurve::YAt(double place) const noexcept {
-    return ValueAt(FY, place);
+    return ValueAt(FY, place, FPhases);
 }
 
 TPointRun TTraceCurve::PointsBetween(double x1, double x2) const noexcept {

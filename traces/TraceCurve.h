@@ -52,9 +52,11 @@ public:
     TTraceCurve() = default;
     TTraceCurve(std::vector<double> x, std::vector<double> y);
 
-    // Takes other values and keeps its memory: make(x, y) fills the two empty vectors.
+    // Takes other values and keeps its memory: make(x, y) fills the two empty vectors. Between `phases` the curve takes
+    // the shorter way around the circle.
     template <class TMake>
-    void Rebuild(TMake&& make) {
+    void Rebuild(bool phases, TMake&& make) {
+        FPhases = phases;
         FX.clear();
         FY.clear();
         make(FX, FY);
@@ -68,8 +70,7 @@ public:
     double PlaceOf(double x) const noexcept;  // limited to the curve
     double XAt(double place) const noexcept;  // interpolated
     double YAt(double place) const noexcept;
-    // Abscissas that come from outside have been rounded: what lies beside a point by less than a hundredth of a step
-    // means that point.
+    // Abscissas from outside have been rounded: what lies beside a point by no more than that means the point.
     double Snap(double x) const noexcept;
     // The points between two abscissas, in either order, both included.
     TPointRun PointsBetween(double x1, double x2) const noexcept;
@@ -155,6 +156,7 @@ private:
 
     std::vector<double> FX;
     std::vector<double> FY;
+    bool FPhases = false;
     std::vector<std::vector<TBounds>> FLevels;  // of blocks of points, of blocks of such blocks ...
 
     struct TPeaks {

@@ -204,6 +204,21 @@ TComplex ReadoutPair(TTraceFormat format, double receiverZ, const TComplex& pair
     }
 }
 
+TComplex ReadoutDifference(TTraceFormat format, const TComplex& readout, const TComplex& reference) noexcept {
+    const TComplex difference = readout - reference;
+    switch (format) {
+        case TTraceFormat::PHAS:
+            return WrapPhase(difference.real());
+        case TTraceFormat::SLIN:
+        case TTraceFormat::SLOG:
+        case TTraceFormat::PLIN:
+        case TTraceFormat::PLOG:
+            return {difference.real(), WrapPhase(difference.imag())};
+        default:
+            return difference;
+    }
+}
+
 TComplex HeldPair(THoldType type, TTraceFormat format, const TComplex& held, const TComplex& now) noexcept {
     const auto size = [&](const TComplex& pair) { return IsPairFormat(format) ? std::norm(pair) : pair.real(); };
     const double before = size(held), next = size(now);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <span>
 
 #include "foundation/ComplexMaths.h"
@@ -9,6 +10,9 @@
 // settings, never a trace. A *pair* is a complex value that carries two display numbers, the first in the real part.
 
 constexpr double SpeedOfLight = 299'792'458;  // m/s
+
+// Of a point that waits for its first reading. What is worked out from it is no number either, and reads "--".
+constexpr TComplex NoValue{std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
 
 // e^(j 2 pi a b), exact also where a b is many turns.
 TComplex Turn(double a, double b = 1) noexcept;
@@ -71,6 +75,8 @@ void FormatPoints(const TFormatRules& rules, std::span<const double> frequencies
 
 // The two numbers that a readout shows of a pair: the pair itself in formats with one number.
 TComplex ReadoutPair(TTraceFormat format, double receiverZ, const TComplex& pair) noexcept;
+// How far one readout lies from another: angles by the shorter way.
+TComplex ReadoutDifference(TTraceFormat format, const TComplex& readout, const TComplex& reference) noexcept;
 
 // Which of two pairs a hold keeps. An invalid one never replaces a valid one.
 TComplex HeldPair(THoldType type, TTraceFormat format, const TComplex& held, const TComplex& now) noexcept;

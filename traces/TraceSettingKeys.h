@@ -3,6 +3,8 @@
 #include "model/SettingKeys.h"
 #include "traces/TraceSettings.h"
 
+class TRange;
+
 constexpr TBounds TimeBounds{-1e5, 1e5};  // s
 
 // The settings that a memory freezes, in the sections of traces and of memories alike.
@@ -24,11 +26,6 @@ void ForEachFrozenSetting(TSettings& s, F visit) {
     visit(QStringLiteral("GatingShape"), s.GatingShape, def.GatingShape, TBounds{0, 3});
 }
 
-// After reading: old files hold no ports, or quantities that are gone.
-inline void CheckParameter(TTraceSettings& settings) noexcept {
-    const TMeasMode mode = settings.MeasMode == TMeasMode::Power ? TMeasMode::S11 : settings.MeasMode;
-    const int rport = settings.RPort, sport = settings.SPort;
-    settings.MeasMode = TMeasMode::S11;
-    settings.RPort = settings.SPort = 0;
-    TakeParameter(settings, mode, rport, sport);
-}
+// After reading: old files hold no ports, or quantities that are gone, and those of another family of analyzers may
+// name what this one does not measure.
+void CheckParameter(TTraceSettings& settings, const TRange& range) noexcept;

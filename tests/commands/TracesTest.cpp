@@ -2,8 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
+
+#include "commands/Files.h"
 #include "commands/TraceData.h"
 #include "tests/traces/Model.h"
+#include "traces/TraceNames.h"
+
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -50,6 +56,25 @@ TEST(Traces, DataAreReadInPlaceWhereTheyAreSentAsTheyAre) {
     const auto start = [](std::span<const double> numbers) { return static_cast<const void*>(numbers.data()); };
     EXPECT_EQ(start(FormattedData(model.Trace)), model.Trace.DisplayedValues().data());
     EXPECT_EQ(start(ComplexData(model.Trace)), model.Trace.Values().data());
+}
+
+// Port 1 of a file is the port that the active trace measures from.
+TEST(Traces, ANetworkIsShownAtThePortsThatItWasSavedFrom) {
+    const QTemporaryDir folder;
+    for (const auto& [modelIndex, parameter] : {std::pair{7, u"S42"_s}, {7, u"S22"_s}, {7, u"S31"_s}, {0, u"S21"_s}}) {
+        SCOPED_TRACE(parameter.toStdString());
+        TModel model(modelIndex);
+        model.SetTenPoints();
+        SetParameterByName(model.Trace, parameter);
+        model.Trace.SetSData(TComplexVector(10, 0.5));  // a whole trace
+        const TTraceSettings& trace = model.Trace.Settings();
+        for (int i = 0; i < 10; ++i) model.Range.SetPointResult(trace.RPort, trace.SPort, {0.1, 0.2}, i);
+        const QString name = folder.filePath(parameter + u".s2p"_s);
+        model.Trace.SaveTouchstone(name, {.TouchType = 1});
+
+        LoadNetwork(model.View, name, true);
+        EXPECT_NEAR(std::abs(model.Trace.GetSDataPoint(3) - TComplex(0.1, 0.2)), 0, 1e-8);
+    }
 }
 
 }  // namespace

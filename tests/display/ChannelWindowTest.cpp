@@ -8,6 +8,7 @@
 #include "display/AxisLabels.h"
 #include "display/ChartGrid.h"
 #include "display/ChartLayers.h"
+#include "display/GraphParts.h"
 #include "tests/display/Window.h"
 #include "traces/MarkerList.h"
 
@@ -137,6 +138,23 @@ TEST(ChannelWindow, FirstSweepIsShownAsFarAsItHasCome) {
     window.Measure();
     EXPECT_TRUE(columnsWithTrace(0.55, 0.9));
     EXPECT_FALSE(reads("--"));
+}
+
+TEST(ChannelWindow, CirclesAreNumberedAtEveryScale) {
+    TWindow window;
+    const auto labels = [&](TTraceFormat format, double fullScale) {
+        window.Trace.SetFormat(format);
+        window.Trace.SetScalePerDivision(fullScale);
+        window.Paint();
+        QStringList texts;
+        for (const TCircleLabel& label : CircleLabels(window.Trace)) texts += label.Text;
+        return texts.join(u' ').toStdString();
+    };
+    EXPECT_EQ(labels(TTraceFormat::PLIN, 1), "0.2 0.4 0.6 0.8");
+    EXPECT_EQ(labels(TTraceFormat::PLIN, 0.0012), "0.00024 0.00048 0.00072 0.00096");
+    EXPECT_EQ(labels(TTraceFormat::SMIT, 1), "0 0.2 0.5 1 2 5");
+    EXPECT_EQ(labels(TTraceFormat::SADM, 0.5), "2 1 0.5");
+    EXPECT_EQ(labels(TTraceFormat::SMIT, 1e-9), "1");
 }
 
 // Still pictures are made anew only when what they show differs.

@@ -109,9 +109,19 @@ TEST(RangeStimulus, PowersAreRoundedAndHeldInsideTheLimits) {
     range.SetPowerSlope(2);
     EXPECT_NEAR(range.Settings().PowerSlope, 1000 / 1299.7, 1e-12);
     EXPECT_NEAR(range.Points().Power.back(), 3, 1e-9);
+    // Nor later, when power or span have grown.
+    range.SetOutputPower(2.5);
+    EXPECT_NEAR(range.Points().Power.back(), 3, 1e-9);
+    EXPECT_NEAR(range.GetPowerSlope(), 500 / 1299.7, 1e-12);
     range.SetOutputPower(3);
     range.SetPowerSlope(1);
     EXPECT_EQ(range.Settings().PowerSlope, 0);
+    // Others reach further.
+    TChannel strong(7);
+    strong.Range->SetOutputPower(5);
+    strong.Range->SetStopFrequency(1000);
+    strong.Range->SetPowerSlope(1);
+    EXPECT_GT(strong.Range->Points().Power.back(), 5.5);
 
     range.SetStartPower(-20.03);
     range.SetStopPower(-10);

@@ -65,6 +65,9 @@ TEST_F(Calculate, TraceData) {
          {"1,0,2,0,3,0,4,0,5,0,6,0,7,0,8,0,9,0,10,0"}},
         {"CALC1:FORM GDEL;:CALC1:DATA:FDAT 1E-9,5,2E-9,5,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0;FDAT?",
          {"1E-9,0,2E-9,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0"}},
+        // Not measured yet.
+        {"SENS1:SWE:POIN 2;:CALC1:DATA:FDAT?;:CALC1:MARK1 ON;:CALC1:MARK1:Y?;:CALC1:FORM SMIT;:CALC1:MARK1:Y?",
+         {"9.91E37,0,9.91E37,0", "9.91E37,0", "9.91E37,9.91E37"}},
         // Written as real and imaginary part, read as magnitude and angle.
         {"CALC1:FORM PLIN;:CALC1:DATA:FDAT 3,4,0,2,0,2,0,2,0,2,0,2,0,2,0,2,0,2,-2,0;FDAT?",
          {"5,53.13010235,2,90,2,90,2,90,2,90,2,90,2,90,2,90,2,90,2,180"}},
@@ -116,7 +119,13 @@ TEST_F(Calculate, Markers) {
 TEST_F(Calculate, Limits) {
     Check({
         {"CALC1:LIM:DATA 1,1,1E9,2E9,-3,-3;DATA?", {"1,1,1E9,2E9,-3,-3"}},
-        {"CALC1:LIM:DATA 1,2,5E8,2E8,-3,-3;DATA 2,1,1E9,2E9,0,0;DATA?", {"1,2,2E8,2E8,-3,-3"}, "214"},
+        {"CALC1:LIM:DATA 1,2,5E8,2E8,-3,-3;DATA 2,1,1E9,2E9,0,0;DATA?", {"1,2,2E8,5E8,-3,-3"}, "214"},
+        // Rows may be given from the higher end to the lower one: each end keeps its limit.
+        {"CALC1:LIM:DATA 1,1,5E8,2E8,-4,-1;DATA?;:CALC1:LIM ON;:CALC1:LIM:REP?", {"1,1,2E8,5E8,-1,-4"}, "403"},
+        {"CALC1:LIM:DATA 1,1,5E8,2E8,-4.5,-1;:CALC1:LIM ON;:CALC1:LIM:REP?", {"3E8,4E8,5E8"}},
+        {"CALC1:RLIM:DATA 1,1,5E8,2E8,2;DATA?;REP?", {"1,1,2E8,5E8,2", "1,1,3,1"}},
+        {"CALC1:PLIM:DATA 1,1,5E8,1E8,0,-10;DATA?;:CALC1:PLIM ON;:CALC1:PLIM:FAIL?", {"1,1,1E8,5E8,0,-10", "0"}},
+        {"CALC1:LIM:DATA 1,1,1E8,5E8,-9,-9;:CALC1:LIM ON;LIM:REP:POIN?;:CALC1:LIM OFF;LIM:REP:POIN?", {"5", "0"}},
         {"CALC1:LIM:DATA 2,1,1E9,2E9,0,0,5,2E9,3E9,0,0;DATA?", {"2,1,1E9,2E9,0,0,0,1E9,2E9,0,0"}, "214"},
         {"CALC1:LIM:DATA 1,1,1E9,2E9,-3,-3;DATA 0;DATA?", {"0"}},
         {"CALC1:LIM:DATA 1717986919,0,0,0;DATA?", {"0"}, "214"},

@@ -197,6 +197,26 @@ TEST(ChannelState, SurvivesDamagedFiles) {
     EXPECT_EQ(list.ActiveIndex(), 2);
 }
 
+TEST(ChannelState, ShowsWhatTheAnalyzerMeasures) {
+    const auto reloaded = [](int from, int to, const std::vector<const char16_t*>& names) {
+        TModel saved(from), loaded(to);
+        TMeasureList& traces = saved.View.TraceList();
+        while (traces.Count() < std::ssize(names)) traces.AddTraceOfType(TMeasMode::S11, TTraceFormat::MLOG);
+        for (int i = 0; i < traces.Count(); ++i)
+            SetParameterByName(*traces.GetItem(i), QString::fromUtf16(names[static_cast<size_t>(i)]));
+        TFastIni ini;
+        saved.View.SaveChannelState(ini, Section, TSaveType::State);
+        loaded.View.LoadChannelState(ini, Section, TSaveType::State, false);
+        QStringList parameters;
+        for (int i = 0; i < traces.Count(); ++i) parameters += ParameterName(*loaded.View.TraceList().GetItem(i));
+        return parameters.join(u' ');
+    };
+    constexpr int fourPorts = 7;
+    EXPECT_EQ(reloaded(0, fourPorts, {u"S11", u"S21", u"A", u"B", u"R"}), u"S11 S31 T11 T31 R1"_s);
+    EXPECT_EQ(reloaded(fourPorts, 0, {u"S11", u"S22", u"S42", u"T31", u"R2"}), u"S11 S11 S21 B R"_s);
+    EXPECT_EQ(reloaded(fourPorts, fourPorts, {u"S22", u"S42", u"T32", u"R2"}), u"S22 S42 T32 R2"_s);
+}
+
 TEST(ChannelState, ReadsOldFiles) {
     TFastIni ini;
     const auto key = [&](int trace, const char* name, int value) {

@@ -226,4 +226,7 @@ TEST(Channels, JudgeTheirPeaksAfterEverySweep) {
     list.GetItem(1)->PeakLimit().SetBegValue(0);
     model.Sweep(0.5, 0.25);
     EXPECT_TRUE(!model.Range.LimitPass && model.Range.LimitFail);
+    for (int i = 0; i < 2; ++i) list.GetItem(i)->SetPeakLimitTest(false);
+    model.Sweep(0.5, 0.25);
+    EXPECT_FALSE(model.Range.LimitPass || model.Range.LimitFail);
 }

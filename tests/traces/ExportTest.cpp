@@ -75,6 +75,20 @@ TEST(Exports, WriteTracesAsTables) {
     EXPECT_EQ(lines[3].count(','), 3);
 }
 
+// The chart shows the delay of two points between them. Nothing else lies there.
+TEST(Exports, WriteValuesBesideTheirFrequencies) {
+    TExport model;
+    model.Trace.SetFormat(TTraceFormat::GDEL);
+    const auto second = [&](const TCsvOptions& options) {
+        model.View.TraceList().SaveCSV(model.Name, options);
+        return model.Read(u".csv"_s).split('\n')[1].left(14);
+    };
+    EXPECT_EQ(second({.CSVFormat = 0, .CSVComment = false}), "1.50000000E+08");
+    EXPECT_EQ(second({.CSVFormat = 1, .CSVComment = false}), "2.00000000E+08");
+    EXPECT_EQ(second({.CSVFormat = 2, .CSVComment = false}), "2.00000000E+08");
+    EXPECT_EQ(second({.CSVScope = 1, .CSVComment = false}), "2.00000000E+08");
+}
+
 TEST(Exports, WriteTouchstoneFiles) {
     TExport model;
     TMeasurement& trace = model.Trace;

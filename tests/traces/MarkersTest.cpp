@@ -1,7 +1,11 @@
 #include <cmath>
 
+#include <functional>
+#include <numbers>
+
 #include "foundation/FastIni.h"
 #include "tests/traces/Model.h"
+#include "traces/MemoryTrace.h"
 
 // Markers, searches and figures on traces that a client has filled: 11 points, 100 to 1100 MHz, 100 MHz apart.
 
@@ -66,6 +70,68 @@ TEST_F(Markers, ReadBetweenPointsAndAgainstTheReference) {
     EXPECT_EQ(List.ActiveMarker(), marker.Number());
 }
 
+// Two points that differ by so much in what the format reads.
+TEST_F(Markers, RelativeReadoutsAreTheDifferenceOfTheReadouts) {
+    const auto point = [](double decibel, double degrees) {
+        return std::polar(std::pow(10, decibel / 20), degrees * std::numbers::pi / 180);
+    };
+    struct {
+        TTraceFormat Format;
+        const char16_t* Text;
+    } const cases[] = {
+        {TTraceFormat::MLOG, u"0.0400 dB"},
+        {TTraceFormat::PHAS, u"20.000 °"},
+        {TTraceFormat::SLOG, u"0.0400 dB 20.000 °"},
+        {TTraceFormat::PLOG, u"0.0400 dB 20.000 °"},
+        {TTraceFormat::PLIN, u"0.0023 20.000 °"},
+        {TTraceFormat::POL, u"-0.0022 - j0.1744"},
+        {TTraceFormat::SMIT, u"-0.1030 - j7.7823 Ohm"},
+    };
+    TComplexVector values(11, point(-6, 170));
+    values[5] = point(-5.96, -170);
+    AddMarker(600);
+    List.SetReferenceEnabled(true);
+    List.GetReferenceMarker()->SetArgument(200);
+    for (const auto& [format, text] : cases) {
+        Trace.SetFormat(format);
+        Trace.SetSData(values);
+        EXPECT_EQ(List.FindMarker(0)->GetValueText().simplified(), QString::fromUtf16(text));
+        // A memory of the trace reads the same.
+        Trace.Memories().MemorizeData();
+        Trace.Memories().GetActive()->SetSData(values);
+        EXPECT_EQ(List.FindMarker(0)->GetMemoryValueText().simplified(), QString::fromUtf16(text));
+        Trace.Memories().DeleteAll();
+    }
+}
+
+TEST_F(Markers, ReadAPhaseWhereItWraps) {
+    Trace.SetFormat(TTraceFormat::PHAS);
+    TComplexVector values;
+    for (int i = 0; i < 11; ++i) values.push_back(std::polar(1.0, (150 + 16.0 * i) * std::numbers::pi / 180));
+    Trace.SetSData(values);
+    Trace.Memories().MemorizeData();
+    Trace.Memories().GetActive()->SetSData(values);
+    for (const double x : {150.0, 250.0, 290.0, 300.0, 350.0}) {  // from point to point 16 degrees
+        const double phase = 150 + 16 * (x - 100) / 100;
+        TMarker& marker = AddMarker(x);
+        EXPECT_NEAR(marker.GetY(), phase > 180 ? phase - 360 : phase, 1e-9) << x;
+        EXPECT_NEAR(marker.MemoryValue(), marker.GetY(), 1e-9) << x;
+    }
+    // Also where statistics begin and end between two points.
+    EXPECT_NEAR(Trace.StatisticsBetween(290, 295).Mean, -179.2, 1e-9);
+}
+
+TEST_F(Markers, ReadNothingFromAMemoryOfAnotherKindOfSweep) {
+    Model.Sweep(0.5, 0);
+    Trace.Memories().MemorizeData();
+    TMarker& marker = AddMarker(600);
+    EXPECT_EQ(marker.GetMemoryValueText().simplified(), QStringLiteral("-6.0206 dB"));
+    Model.Range.SetSweepMode(TSweepMode::POW);
+    EXPECT_EQ(marker.GetMemoryValueText(), QStringLiteral("--"));
+    Model.Range.SetSweepMode(TSweepMode::LOG);
+    EXPECT_EQ(marker.GetMemoryValueText().simplified(), QStringLiteral("-6.0206 dB"));
+}
+
 TEST_F(Markers, SmithReadoutsShowResistanceAndReactance) {
     Trace.SetFormat(TTraceFormat::SMIT);
     Trace.SetSData(TComplexVector(11, 0.5));
@@ -104,6 +170,33 @@ TEST_F(Markers, FollowTheAxis) {
     Model.Range.SetSweepMode(TSweepMode::POW);
     marker.SetSearchStart(-20);
     EXPECT_EQ(marker.SearchStart(), -20);
+}
+
+// Whether somebody looks between two changes makes no difference.
+TEST_F(Markers, StandWhereTheChangesOfTheAxisHavePutThem) {
+    const std::function<void()> changes[] = {[&] { Model.Range.SetStopFrequency(400); },
+                                             [&] { Model.Range.SetStopFrequency(2000); },
+                                             [&] { Model.Range.SetSweepMode(TSweepMode::POW); },
+                                             [&] { Model.Range.SetStartPower(-20); },
+                                             [&] { Model.Range.SetSweepMode(TSweepMode::LIN); },
+                                             [&] { Trace.SetTransformOn(true); },
+                                             [&] { Trace.SetTransformStop(-5e-9); },
+                                             [&] { Trace.SetTransformStop(2e-8); },
+                                             [&] { Trace.SetTransformOn(false); }};
+    std::vector<double> places[2];
+    for (const bool looks : {false, true}) {
+        Model.Range.SetStopFrequency(1100);
+        Trace.SetTransformStop(1e-8);
+        Model.Range.SetStartPower(-50);
+        List.DeleteAll();
+        TMarker& marker = AddMarker(600);
+        for (const auto& change : changes) {
+            change();
+            if (looks) marker.Argument();
+        }
+        places[looks].push_back(marker.Argument());
+    }
+    EXPECT_EQ(places[0], places[1]);
 }
 
 // ---- Searches
@@ -145,6 +238,25 @@ TEST_F(Markers, SearchesGoToPeaksAndTargets) {
     EXPECT_EQ(marker.Argument(), 300);
     marker.SetSearchTypeName(QStringLiteral("ltarget"));
     EXPECT_EQ(marker.GetSearchTypeName(), QStringLiteral("LTAR"));
+}
+
+// While the analyzer sweeps, the crossing on which the marker stands moves a little.
+TEST_F(Markers, TheNextTargetIsAnotherOne) {
+    TMarker& marker = AddMarker(100);
+    marker.SetTargetValue(0.5);
+    const auto write = [&](double noise) { Write({0, 0, 1 + noise, 1, 0, 0, 0, 1, 1, 1, 1}); };
+    write(0);
+    marker.SearchWithType(TSearchType::Target);
+    EXPECT_NEAR(marker.Argument(), 250, 1e-9);
+    for (const double noise : {-0.01, 0.01}) {
+        write(0);
+        marker.SetArgument(250);
+        write(noise);
+        marker.SearchWithType(TSearchType::TargetRight);
+        EXPECT_NEAR(marker.Argument(), 450, 1e-9);
+        marker.SearchWithType(TSearchType::TargetLeft);
+        EXPECT_NEAR(marker.Argument(), 250, 1);
+    }
 }
 
 TEST_F(Markers, TrackedMarkersStayOnTheirPeak) {
@@ -261,6 +373,13 @@ TEST_F(Markers, AnalysisFunctionsAnswerInBasicUnits) {
     EXPECT_EQ(run(u"what"), (TResults{{10, 0}}));
     Trace.SetFunctionDomainOn(true);
     EXPECT_EQ(run(u"PTP"), TResults());
+
+    // A new trace takes over the range that all have in common.
+    Trace.SetFunctionDomainStart(3e8);
+    Trace.SetFunctionDomainStop(5e8);
+    Model.View.TraceList().SetDomainCouple(true);
+    AddTrace();
+    EXPECT_EQ(run(u"PTP"), (TResults{{2, 0}}));
 }
 
 // ---- The list
@@ -434,6 +553,62 @@ TEST_F(Limits, StandAsGivenInEveryFormat) {
     EXPECT_EQ(marker.TargetValue(), -7);
 }
 
+// In a falling power sweep they are entered from the higher level to the lower one. Each end keeps its limit.
+TEST_F(Limits, MayBeGivenFromEitherEnd) {
+    Write(TValues(11, -20));
+    Trace.SetLimitTest(true);
+    const TPoints expected{4, 5};
+    AddLimit(TLimitType::Upper, 600, 300, -40, -10);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), expected);
+    EXPECT_EQ(Trace.LimitLine().EffectiveBegValue(0), -10);
+    TFastIni ini;
+    const QString section = QStringLiteral("T");
+    Trace.LimitLine().WriteToIni(ini, section);
+    EXPECT_EQ(ini.ReadFloat(section, QStringLiteral("LimitBegValue0"), 0), -10);
+    // Older files hold rows as they were entered.
+    ini.WriteFloat(section, QStringLiteral("LimitBegArgument0"), 600);
+    ini.WriteFloat(section, QStringLiteral("LimitEndArgument0"), 300);
+    ini.WriteFloat(section, QStringLiteral("LimitBegValue0"), -40);
+    ini.WriteFloat(section, QStringLiteral("LimitEndValue0"), -10);
+    Trace.LimitLine().ReadFromIni(ini, section);
+    Write(TValues(11, -20));
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), expected);
+
+    TPeakLimit& peak = Trace.PeakLimit();
+    Trace.SetPeakLimitTest(true);
+    peak.SetPeakLimType(TPeakLimType::Stimulus);
+    Write(RampValues);
+    peak.SetBegArgument(1100);
+    peak.SetEndArgument(900);
+    EXPECT_FALSE(peak.Failed());
+    peak.SetBegArgument(1000);
+    EXPECT_TRUE(peak.Failed());
+}
+
+// What has no value has not passed.
+TEST_F(Limits, AreNotKeptByATraceWithoutValues) {
+    AddLimit(TLimitType::Upper, 100, 1100, 1000, 1000);
+    TRippleLine& ripple = Trace.RippleLine();
+    ripple.AddSegment(0);
+    ripple.SetEndArgument(0, 500);
+    ripple.SetRippleLimit(0, 1000);
+    ripple.SetRippleType(0, 1);
+    Trace.SetLimitTest(true);
+    Trace.SetRippleTest(true);
+    Trace.SetPeakLimitTest(true);
+    const auto passed = [&](const TValues& values) {
+        Write(values);
+        return std::array{Trace.LimitLine().Passed(), ripple.Passed(), !Trace.PeakLimit().Failed()};
+    };
+    EXPECT_EQ(passed(RampValues), (std::array{true, true, true}));
+    TValues gap = RampValues;
+    gap[6] = NAN;
+    EXPECT_EQ(passed(gap), (std::array{false, true, true})) << "the ripple counts up to point 4";
+    gap[2] = NAN;
+    EXPECT_EQ(passed(gap), (std::array{false, false, true}));
+    EXPECT_EQ(passed(TValues(11, NAN)), (std::array{false, false, false}));
+}
+
 // Long tables are tested without looking at each point for each segment.
 TEST_F(Limits, ManyOverlappingSegmentsGiveWhatEachOfThemGives) {
     Model.Range.SetPoints(2001);
@@ -474,11 +649,11 @@ TEST_F(Limits, NothingFailsBeforeASweepHasEnded) {
     Model.Sweep(1e-9, 1);
     EXPECT_FALSE(Trace.LimitLine().Passed());
 
-    // What failed on another stimulus is forgotten, also while the test is off.
+    // A test that is off says nothing, least of all about an earlier device.
     Trace.SetLimitTest(false);
-    EXPECT_FALSE(Trace.LimitLine().FailList().empty());
-    Model.Range.SetStopFrequency(900);
+    EXPECT_TRUE(Trace.LimitLine().FailList().empty());
     Model.Sweep(1, 1);
+    Trace.SetLimitTest(true);
     EXPECT_TRUE(Trace.LimitLine().FailList().empty());
 }
 
@@ -549,9 +724,60 @@ TEST_F(Limits, CountInTheUnitOfTheTimeAxis) {
     Trace.RippleLine().SetEndArgument(0, 2);
     EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{2});  // 0.9 ns for each point
     EXPECT_EQ(Trace.RippleLine().MeasuredMax(0), 2);
-    Trace.SetTimeDomainUnit(TMetricSystem::Metres);  // 0.27 m
-    EXPECT_EQ(Points(Trace.LimitLine().FailList()), (TPoints{2, 3, 4, 5, 6, 7}));
-    EXPECT_EQ(Trace.RippleLine().MeasuredMax(0), 7);
+    // They mean the same places when the axis shows distances.
+    Trace.SetTimeDomainUnit(TMetricSystem::Metres);
+    EXPECT_EQ(Points(Trace.LimitLine().FailList()), TPoints{2});
+    EXPECT_EQ(Trace.RippleLine().MeasuredMax(0), 2);
+    EXPECT_NEAR(Trace.LimitLine().EndArgument(0), 0.5996, 1e-4);
+}
+
+// A reflection at 4.2 ns is one at 1.26 m.
+TEST_F(Limits, MeanTheSamePlacesInTimesAndDistances) {
+    Trace.SetTransformOn(true);
+    Trace.SetTransformStart(0);
+    Trace.SetTransformStop(9.9e-9);
+    TValues values(11, -20);
+    values[7] = 0;  // 6.3 ns
+    const auto verdicts = [&] {
+        Write(values);
+        return std::array{Trace.LimitLine().Passed(), Trace.RippleLine().Passed(), !Trace.PeakLimit().Failed()};
+    };
+    AddLimit(TLimitType::Upper, 5, 6, -10, -10);
+    Trace.LimitLine().SetRelativeArgument(0.5);
+    Trace.RippleLine().AddSegment(0);
+    Trace.RippleLine().SetEndArgument(0, 6);
+    Trace.RippleLine().SetRippleType(0, 1);
+    Trace.PeakLimit().SetPeakLimType(TPeakLimType::Stimulus);
+    Trace.PeakLimit().SetBegArgument(4);
+    Trace.PeakLimit().SetEndArgument(4.2);
+    Trace.SetFunctionDomainStart(4e-9);
+    Trace.SetLimitTest(true);
+    Trace.SetRippleTest(true);
+    Trace.SetPeakLimitTest(true);
+    const std::array expected{false, true, false};
+    EXPECT_EQ(verdicts(), expected);
+
+    TFastIni file;
+    const QString section = QStringLiteral("T");
+    Trace.LimitLine().WriteToIni(file, section);
+    Trace.SetTimeDomainUnit(TMetricSystem::Metres);
+    EXPECT_EQ(verdicts(), expected);
+    EXPECT_NEAR(Trace.PeakLimit().EndArgument(), 1.2591, 1e-4);
+    EXPECT_NEAR(Trace.GetFunctionDomainStart(), 1.1992, 1e-4);
+    Trace.LimitLine().ReadFromIni(file, section);
+    EXPECT_EQ(verdicts(), expected) << "a table that was saved in nanoseconds";
+    // Also when the unit changes while the axis shows frequencies.
+    Trace.SetTransformOn(false);
+    Trace.SetTimeDomainUnit(TMetricSystem::Feet);
+    Trace.SetTransformOn(true);
+    EXPECT_EQ(verdicts(), expected);
+    EXPECT_NEAR(Trace.LimitLine().RelativeArgument(), 0.4918, 1e-4);
+    // Frequencies stay what they are.
+    Trace.SetTransformOn(false);
+    Trace.LimitLine().SetEndArgument(0, 600);
+    Trace.SetTimeDomainUnit(TMetricSystem::Seconds);
+    Trace.SetTransformOn(true);
+    EXPECT_EQ(Trace.LimitLine().EndArgument(0), 600);
 }
 
 TEST_F(Limits, ThePeakMustLieInItsWindows) {

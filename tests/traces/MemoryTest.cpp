@@ -93,6 +93,12 @@ TEST(Memories, ServeDataMathWhileTheyFitTheSweep) {
         EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.25, 1e-12);
     }
     EXPECT_EQ(DataMathName(trace), u"ADD"_s);
+    // What other kinds of sweeps go by does not count.
+    model.SetTenPoints();
+    model.Range.SetSweepMode(TSweepMode::LIN);
+    model.Range.SetFixedFrequency(321);
+    model.Range.SetStartPower(-12);
+    EXPECT_EQ(trace.GetDataMath(), TDataMath::Add);
     // The choice waits for a memory that fits.
     model.SetTenPoints();
     model.Range.SetSweepMode(TSweepMode::LIN);

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 #include "foundation/Errors.h"
@@ -104,6 +105,67 @@ TEST_F(Pipeline, AReaderSeesThePointsMeasuredSoFar) {
     }
 }
 
+// Nothing is worked out from points that wait for their reading.
+TEST_F(Pipeline, AFirstSweepShowsWhatItHasMeasured) {
+    struct TCase {
+        const char* Name;
+        std::function<void()> Set;
+        std::function<void()> Reset;
+        int Shown;  // points of the five that are measured
+    };
+    const std::function<void()> nothing = [] {};
+    const TCase cases[] = {
+        {"plain", nothing, nothing, 5},
+        {"turned", [&] { Trace.SetPhaseOffset(30); }, [&] { Trace.SetPhaseOffset(0); }, 5},
+        {"smoothed",
+         [&] {
+             Trace.SetSmoothingAperture(20);
+             Trace.SetSmoothing(true);
+         },
+         [&] { Trace.SetSmoothing(false); }, 5},
+        {"gated", [&] { Trace.SetGatingOn(true); }, [&] { Trace.SetGatingOn(false); }, 0},
+        {"transformed", [&] { Trace.SetTransformOn(true); }, [&] { Trace.SetTransformOn(false); }, 0},
+        {"held", [&] { Trace.SetHoldMode(THoldType::Maximum); }, [&] { Trace.SetHoldMode(THoldType::Off); }, 5},
+    };
+    const auto shown = [&](auto&& value) {
+        int count = 0;
+        while (count < 10 && !std::isnan(value(count))) ++count;
+        for (int i = count; i < 10; ++i) EXPECT_TRUE(std::isnan(value(i))) << i;
+        return count;
+    };
+    for (const TTraceFormat format : {TTraceFormat::MLOG, TTraceFormat::SMIT, TTraceFormat::UPH})
+        for (const TCase& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.Name << " as " << static_cast<int>(format));
+            Trace.SetFormat(format);
+            Range.SetStopFrequency(1000);
+            Range.SetStopFrequency(1100);
+            for (int i = 0; i < 5; ++i) {
+                Range.SetPointCorrectedValue(0, 0, 0.5, i);
+                Range.FinishPoint(0, i);
+            }
+            c.Set();
+            EXPECT_EQ(shown([&](int i) { return Trace.GetDisplayValue(i); }), c.Shown);
+            Trace.Markers().AddMarker();
+            TMarker& marker = *Trace.Markers().GetActiveMarker();
+            marker.SetRelativeX(1);
+            EXPECT_EQ(marker.GetValueText(), QStringLiteral("--"));
+            EXPECT_TRUE(std::isnan(Trace.StatisticsAll().Mean));
+            EXPECT_TRUE(std::isnan(Trace.MarkerBandwidthSearch().Loss));
+            // A memory that was taken meanwhile is as long.
+            Trace.Memories().MemorizeData();
+            const TMemoryTrace& memory = *Trace.Memories().GetActive();
+            EXPECT_EQ(shown([&](int i) { return memory.GetFormattedValue(i); }), c.Shown);
+            Model.Sweep(0.5, 0.25);
+            EXPECT_EQ(shown([&](int i) { return Trace.GetDisplayValue(i); }), 10);
+            Trace.SetDataMath(TDataMath::Divide);
+            EXPECT_EQ(shown([&](int i) { return Trace.GetDisplayValue(i); }), c.Shown);
+            Trace.SetDataMath(TDataMath::Off);
+            Trace.Memories().DeleteAll();
+            Trace.Markers().DeleteAll();
+            c.Reset();
+        }
+}
+
 TEST_F(Pipeline, ASettingDoesNotCompleteAFirstSweep) {
     Range.SetPoints(11);
     Range.SetZConversionEnabled(true);
@@ -137,6 +199,21 @@ TEST_F(Pipeline, HoldKeepsTheExtremeUntilItRestarts) {
     EXPECT_NEAR(Trace.GetDisplayValue(4), -6.0206, 1e-4);
     Trace.SetHoldMode(THoldType::Off);
     EXPECT_EQ(Trace.HoldValues().data(), Trace.DisplayedValues().data());
+}
+
+TEST_F(Pipeline, HoldGoesOnThroughSettingsWithoutEffect) {
+    Trace.SetHoldMode(THoldType::Maximum);
+    const std::function<void()> settings[] = {
+        [&] { Trace.SetSmoothingAperture(7); },      [&] { Trace.SetConversionType(TConversionType::Inverse); },
+        [&] { Trace.SetTransformStop(5e-9); },       [&] { Trace.SetGatingType(TGatingType::Notch); },
+        [&] { Model.View.SetVelocityFactor(0.66); }, [&] { Model.View.SetCableLoss(0.3); },
+        [&] { Model.Kits.SetSystemZ0(75); }};
+    for (const auto& set : settings) {
+        Model.Sweep(1, 0);
+        set();
+        Model.Sweep(0.5, 0);
+        EXPECT_NEAR(Trace.GetDisplayValue(4), 0, 1e-9) << &set - settings;
+    }
 }
 
 TEST_F(Pipeline, StepsThatAreOffShareTheirArray) {

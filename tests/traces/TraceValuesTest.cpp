@@ -59,8 +59,8 @@ TEST(TraceValues, LieBetweenPoints) {
     TMeasurement& trace = model.Trace;
     trace.SetFormat(TTraceFormat::PHAS);
     trace.SetFData(Pairs({-170, 170, 180, 182, -180, 0, 10, 20, 1e18, Infinity}));
-    const std::pair<double, double> values[] = {{100, -170}, {150, 0}, {250, 175}, {350, -179},  {650, 5},
-                                                {450, 1},    {50, 20}, {300, 180}, {500, 180.0}, {700, 10}};
+    const std::pair<double, double> values[] = {{100, -170}, {150, 180}, {250, 175}, {350, -179},  {650, 5},
+                                                {450, -179}, {50, -160}, {300, 180}, {500, 180.0}, {700, 10}};
     for (const auto& [x, y] : values) EXPECT_NEAR(trace.GetValueAtStimulus(x), y, 1e-9) << x;
     EXPECT_FALSE(std::isfinite(trace.GetValueAtStimulus(2000)));
     // However far off, the answer comes at once.
@@ -202,6 +202,26 @@ TEST(TraceValues, OfAFirstSweepChooseTheirScaleFromWhatWasMeasured) {
     EXPECT_FALSE(model.Trace.IsMeasured(5));
     model.Trace.AutoScale();
     EXPECT_EQ(model.Trace.GetScaleDiv(), 1);
+}
+
+TEST(TraceValues, WithNothingAtAllDoNotChooseTheScale) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep([](int i) { return i == 4 ? 0 : std::pow(10, -0.1 * i); }, [](int) { return 0; });  // 0 to -18 dB
+    model.Trace.AutoScale();
+    EXPECT_EQ(model.Trace.GetScaleDiv(), 2);
+}
+
+// Traces begin with their reference in the middle of ten divisions.
+TEST(TraceValues, StayOnAChartWithFewDivisions) {
+    TModel model;
+    model.SetTenPoints();
+    model.Sweep(0.5, 0.25);
+    model.View.SetDivisions(4);
+    EXPECT_EQ(model.Trace.GetTopValue(), 20);
+    EXPECT_EQ(model.Trace.GetRefPosition(), 2);
+    model.View.SetDivisions(10);
+    EXPECT_EQ(model.Trace.GetRefPosition(), 5);
 }
 
 TEST(TraceValues, AreWorkedOutOnceForManySettings) {

@@ -99,8 +99,7 @@ void AddStimulusKeys(TMainModule& main) {
             x = Limit(NextMultiple(x, 0.1 * rate), range().GetMinPowerLimit(), range().GetMaxPowerLimit());
         });
     HandleValue(
-        keys, u"btPowerSlope"_s, [=] { return range().Settings().PowerSlope; },
-        [=](double x) { range().SetPowerSlope(x); },
+        keys, u"btPowerSlope"_s, [=] { return range().GetPowerSlope(); }, [=](double x) { range().SetPowerSlope(x); },
         [](double& x, int rate) { x = Limit(0.05 * std::floor((x + 0.05 * rate) * 20 + 0.5), 0.0, 2.0); });
     HandleValue(
         keys, u"btFixedFreq"_s, [=] { return range().Settings().FixedFreq * 1e6; },
@@ -141,7 +140,7 @@ void AddStimulusKeys(TMainModule& main) {
         show.Enable(u"btPowerSlope"_s, !powerSweep && !range().Instrument().Device.DemoMode());
         show.Enable(u"btFixedFreq"_s, powerSweep);
         show.Text(u"btOutputPower"_s, PowerText(settings.OutputPower));
-        show.Text(u"btPowerSlope"_s, FormatGeneral(settings.PowerSlope, 6) + u' ' + TranslateText(u"dB/GHz"_s));
+        show.Text(u"btPowerSlope"_s, FormatGeneral(range().GetPowerSlope(), 6) + u' ' + TranslateText(u"dB/GHz"_s));
         show.Text(u"btFixedFreq"_s, HertzText(settings.FixedFreq * 1e6));
 
         show.Text(u"btMeasDelay"_s, TimeText(settings.CommonDelay * 1e-3));

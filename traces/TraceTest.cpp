@@ -1,0 +1,60 @@
+#include "traces/TraceTest.h"
+
+#include "model/SettingKeys.h"
+#include "traces/Measurement.h"
+#include "traces/RangeView.h"
+
+void TTraceTest::Changed() {
+    FStale = true;
+    FTrace.View().Changed();
+}
+
+void TTraceTest::StimuliChanged() {
+    FUnit = FTrace.AxisUnit();
+    Changed();
+}
+
+void TTraceTest::FollowAxis() {
+    const double factor = FTrace.UnitFactor(FUnit);
+    if (factor == 1) return;
+    FUnit = FTrace.AxisUnit();
+    ScaleStimuli(factor);
+    FStale = true;
+}
+
+void TTraceTest::WriteUnit(TFastIni& ini, const QString& section, const QString& key) const {
+    TSettingWriter{ini, section}(key, FUnit, TTraceAxis::TUnit::MHz, AnyValue);
+}
+
+TTraceAxis::TUnit TTraceTest::ReadUnit(const TFastIni& ini, const QString& section, const QString& key) const {
+    TTraceAxis::TUnit unit;
+    TSettingReader{ini, section}(key, unit, FTrace.AxisUnit(), TBounds{0, 5});
+    return unit;
+}
+
+void TTraceTest::SettingsRead(TTraceAxis::TUnit unit) {
+    FUnit = unit;
+    FollowAxis();
+    FFailList.clear();
+    FStale = false;
+}
+
+bool TTraceTest::IsOn() const noexcept {
+    return FTrace.Settings().*FIsOn;
+}
+
+void TTraceTest::Run() {
+    if (!IsOn()) return;
+    FTrace.UpdatePending();  // which may run this test
+    FStale = false;
+    FFailList.clear();
+    if (FTrace.SweepComplete()) Judge(FTrace.Curve(), FFailList);
+}
+
+std::span<const int> TTraceTest::FailList() const {
+    if (!IsOn()) return {};
+    FTrace.UpdatePending();
+    if (!FTrace.SweepComplete()) return {};
+    if (FStale) const_cast<TTraceTest&>(*this).Run();
+    return FFailList;
+}

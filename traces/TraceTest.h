@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QString>
+#include <span>
+#include <vector>
+
+#include "traces/TraceCurve.h"
+
+class TFastIni;
+class TMeasurement;
+struct TTraceSettings;
+
+// What the tests of a trace have in common. A test runs at the end of each sweep, and once before the next reader after
+// its settings were changed. Nothing fails while it is off, or before a whole sweep is there.
+class TTraceTest {
+public:
+    virtual ~TTraceTest() = default;
+    TTraceTest(const TTraceTest&) = delete;
+    TTraceTest& operator=(const TTraceTest&) = delete;
+
+    bool IsOn() const noexcept;
+    void Run();  // at once
+    bool Passed() const { return FailList().empty(); }
+    std::span<const int> FailList() const;  // ascending
+
+    // The axis may have taken another unit: times and distances become each other. What was set up on an axis of
+    // another kind stays as it is.
+    void FollowAxis();
+
+protected:
+    TTraceTest(TMeasurement& trace, bool TTraceSettings::*isOn) noexcept : FTrace(trace), FIsOn(isOn) {}
+
+    virtual void Judge(const TTraceCurve& curve, std::vector<int>& failures) = 0;
+    virtual void ScaleStimuli(double factor) = 0;
+
+    TTraceAxis::TUnit StimulusUnit() const noexcept { return FUnit; }
+    void Changed();
+    void StimuliChanged();  // they were given in the unit of the axis
+    // In files. Those without a unit have stimuli for the axis that they are read for.
+    void WriteUnit(TFastIni& ini, const QString& section, const QString& key) const;
+    TTraceAxis::TUnit ReadUnit(const TFastIni& ini, const QString& section, const QString& key) const;
+    // Settings have come from a file, with stimuli in this unit. The next sweep is the first to be tested by them.
+    void SettingsRead(TTraceAxis::TUnit unit);
+
+    TMeasurement& FTrace;
+
+private:
+    bool TTraceSettings::*const FIsOn;
+    TTraceAxis::TUnit FUnit = TTraceAxis::TUnit::MHz;
+    std::vector<int> FFailList;
+    bool FStale = false;
+};
