@@ -3,6 +3,7 @@
 #include <QScopeGuard>
 #include <algorithm>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -121,6 +122,7 @@ struct TConnection {
     }
 
     TDevInfo Analyzer;
+    std::mutex Requests;  // held for a request together with its key
     TInThread Reader;
     TOutThread Writer;
 };
@@ -144,7 +146,7 @@ public:
     QCoro::Task<> AwaitEcho(uint16_t counter);
     // What was received or sent; empty when the request failed.
     QCoro::Task<std::optional<QByteArray>> VendorRequest(uint8_t request, uint16_t value, uint16_t index, bool in,
-                                                         QByteArray data);
+                                                         QByteArray data, std::optional<TKey> key = {});
     void Fire(TSlot<> TScannerThreads::*event);
 
     TScannerThreads* Owner;
@@ -273,6 +275,7 @@ void TScannerThreads::TState::ResyncLink() {
     if (!Connection->Writer.BeginResync(counter)) return;
     Waits::RunInBackground([connection = Connection, onFailure = ToMain(&TState::OnIOError)] {
         const auto announce = [&](uint16_t latest) {
+            const std::lock_guard lock(connection->Requests);
             return connection->Analyzer.Device->VendorRequest(AnnounceResync, latest, 0, false, {}) >= 0;
         };
         if (!connection->Writer.FinishResync(announce)) onFailure();
@@ -292,15 +295,18 @@ QCoro::Task<> TScannerThreads::TState::AwaitEcho(uint16_t counter) {
 }
 
 QCoro::Task<std::optional<QByteArray>> TScannerThreads::TState::VendorRequest(uint8_t request, uint16_t value,
-                                                                              uint16_t index, bool in,
-                                                                              QByteArray data) {
+                                                                              uint16_t index, bool in, QByteArray data,
+                                                                              std::optional<TKey> key) {
     const auto self = shared_from_this();
     const auto connection = Connection;
     if (!connection) co_return std::nullopt;
     const auto ask = [=]() -> std::optional<QByteArray> {
         QByteArray bytes = data;
         const std::span buffer(reinterpret_cast<uint8_t*>(bytes.data()), static_cast<size_t>(bytes.size()));
-        const int count = connection->Analyzer.Device->VendorRequest(request, value, index, in, buffer);
+        TAbstractUSBIO& device = *connection->Analyzer.Device;
+        const std::lock_guard lock(connection->Requests);
+        if (key && device.VendorRequest(key->Request, key->Value, key->Index, false, {}) < 0) return {};
+        const int count = device.VendorRequest(request, value, index, in, buffer);
         if (count < 0 || count > bytes.size() || (!in && count != bytes.size())) return {};
         bytes.truncate(count);
         return bytes;
@@ -369,9 +375,10 @@ QCoro::Task<QByteArray> TScannerThreads::VendorRead(uint8_t request, uint16_t va
     co_return answer.value_or(QByteArray());
 }
 
-QCoro::Task<bool> TScannerThreads::VendorWrite(uint8_t request, uint16_t value, uint16_t index, QByteArray data) {
+QCoro::Task<bool> TScannerThreads::VendorWrite(uint8_t request, uint16_t value, uint16_t index, QByteArray data,
+                                               std::optional<TKey> key) {
     if (data.size() > LongestRequest) co_return false;
-    const std::optional<QByteArray> sent = co_await FState->VendorRequest(request, value, index, false, data);
+    const std::optional<QByteArray> sent = co_await FState->VendorRequest(request, value, index, false, data, key);
     co_return sent.has_value();
 }
 

@@ -4,6 +4,7 @@
 #include <QCoroTask>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -62,7 +63,14 @@ public:
     // Control requests to the device. Memory is addressed by `value` (low word) and `index` (high word). What came is
     // empty, and a write false, while not connected; a request that fails drops the link.
     QCoro::Task<QByteArray> VendorRead(uint8_t request, uint16_t value, uint16_t index, int length);
-    QCoro::Task<bool> VendorWrite(uint8_t request, uint16_t value, uint16_t index, QByteArray data);
+    // `key` is a request that goes directly before this one, whatever else is asked of the device at that moment.
+    struct TKey {
+        uint8_t Request;
+        uint16_t Value;
+        uint16_t Index;
+    };
+    QCoro::Task<bool> VendorWrite(uint8_t request, uint16_t value, uint16_t index, QByteArray data,
+                                  std::optional<TKey> key = {});
 
     // Of the connected device; while not connected, those of the configured model before its firmware runs.
     TUsbIds DeviceUsbIds() const;

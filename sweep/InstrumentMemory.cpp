@@ -33,23 +33,25 @@ bool IsLetterOrDigit(char c) noexcept {
 }  // namespace
 
 QCoro::Task<QByteArray> TInstrumentMemory::ReadDeviceMemory(uint32_t address, int count) {
-    if (!FModule.Scanner.Connected()) co_return QByteArray();
+    constexpr int attempts = 3;
+    const int connection = FModule.Scanner.ConnectionNumber();
     const int length = std::clamp(count, 0, 0xFFFF);
-    const QByteArray data =
-        co_await FModule.Scanner.Link()->VendorRead(ReadMemoryRequest, LowWord(address), HighWord(address), length);
+    QByteArray data;
+    for (int i = 0; i < attempts && FModule.Scanner.StillConnected(connection); ++i) {
+        data =
+            co_await FModule.Scanner.Link()->VendorRead(ReadMemoryRequest, LowWord(address), HighWord(address), length);
+        if (data.size() >= length) break;
+    }
     co_return data.left(length);
 }
 
 QCoro::Task<bool> TInstrumentMemory::WriteDeviceMemory(uint32_t address, QByteArray data) {
     if (!FModule.Scanner.Connected()) co_return false;
-    if (FModule.Instrument.Device.Facts().LockedMemory) {
-        const int connection = FModule.Scanner.ConnectionNumber();
-        const bool open = co_await FModule.Scanner.Link()->VendorWrite(UnlockMemoryRequest, LowWord(MemoryKey),
-                                                                       HighWord(MemoryKey), {});
-        if (!open || !FModule.Scanner.StillConnected(connection)) co_return false;
-    }
+    std::optional<TScannerThreads::TKey> key;
+    if (FModule.Instrument.Device.Facts().LockedMemory)
+        key = {UnlockMemoryRequest, LowWord(MemoryKey), HighWord(MemoryKey)};
     co_return co_await FModule.Scanner.Link()->VendorWrite(WriteMemoryRequest, LowWord(address), HighWord(address),
-                                                           data);
+                                                           data, key);
 }
 
 QCoro::Task<TCheckedBlock> TInstrumentMemory::ReadDeviceMemoryChecked(uint32_t address, int count) {

@@ -20,11 +20,13 @@ class TInstrumentMemory : public TReadableMemory {
 public:
     explicit TInstrumentMemory(TScannerModule& module) noexcept : FModule(module) {}
 
-    // What came, which may be less than asked for; nothing while not connected.
+    // What came, which may be less than asked for, though an answer that is short is asked for again; nothing while not
+    // connected.
     QCoro::Task<QByteArray> ReadDeviceMemory(uint32_t address, int count) override;
     QCoro::Task<TCheckedBlock> ReadDeviceMemoryChecked(uint32_t address, int count);
 
-    // False unless all of it was sent. What has arrived only reading it back can tell.
+    // For TKeptMemory only, which keeps what is lost here. False unless all of it was sent. What has arrived only
+    // reading it back can tell.
     QCoro::Task<bool> WriteDeviceMemory(uint32_t address, QByteArray data);
 
     // Steps of the start-up: into TDevice.
