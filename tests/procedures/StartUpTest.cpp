@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QTimer>
 #include <cmath>
 #include <functional>
 
@@ -188,6 +189,23 @@ TEST_F(OpenStart, PortsAreComparedBeforeAThruCounts) {
     Analyzer.Connect(Duts::BandPass(1000, 400), 1, 3);  // one that lets through only what the channel sweeps
     ASSERT_TRUE(RunTask(Procedures.Calibrator.Calibrate(0, TStdSlot::Thru)));
     Analyzer.Connect(Duts::Line(500, 3), 1, 3);
+    ASSERT_TRUE(Sweep());
+    EXPECT_TRUE(MeasuresRight(3));
+}
+
+// Whoever connects a device touches it, and the instrument keeps for good what it is told then.
+TEST_F(OpenStart, ADeviceThatChangesMeanwhileSpoilsNothing) {
+    Analyzer.SetPointTime(std::chrono::milliseconds(1));
+    Analyzer.Connect(Duts::Line(500, 9), 1, 3);
+    int sweeps = 0;
+    const TListener listener = Scanner.OnStateChange.Listen([&] {
+        if (Procedures.Running && Scanner.State() == TScannerState::Meas && ++sweeps == 1)
+            QTimer::singleShot(45, [&] { Analyzer.Connect(Duts::Line(500, 3), 1, 3); });
+    });
+    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    ASSERT_TRUE(WaitUntil([&] { return sweeps > 0 && !Procedures.Running; }));
+    Scanner.SetTriggerMode(TTriggerMode::Hold);
+    Analyzer.SetPointTime(std::chrono::milliseconds(0));
     ASSERT_TRUE(Sweep());
     EXPECT_TRUE(MeasuresRight(3));
 }
