@@ -33,6 +33,9 @@ struct TFlashHeader {
 // can be.
 std::optional<TFlashHeader> ReadFlashHeader(const TModelFacts& facts, QByteArrayView header);
 
+// The header of a whole image, whose checksum is right. Anything may follow it. None when there is no such image.
+std::optional<TFlashHeader> FindFlashImage(const TModelFacts& facts, QByteArrayView memory);
+
 // An image without its checksum, which the caller has compared. What is damaged stays as it is in `terms` and `data`.
 void ReadFlashImage(const TModelFacts& facts, QByteArrayView image, TCalibr& terms, TFactoryData& data);
 
@@ -44,5 +47,6 @@ QByteArray WriteFlashImage(const TModelFacts& facts, TFlashHeader header, const 
 // Right behind the checksum an instrument of the QJ family may hold its own factors for the alternative intermediate
 // frequency: TFactoryData::AlternativeIfFactors, with a checksum of their own.
 constexpr int IfFactorsSize = 73;
+std::optional<uint32_t> IfFactorsAddress(const TModelFacts& facts, const TFlashHeader& header);  // none: no place
 std::optional<std::array<TComplex, 4>> ReadIfFactors(QByteArrayView block);
 QByteArray WriteIfFactors(const std::array<TComplex, 4>& factors);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/Files.h"
 #include "foundation/Keywords.h"
 #include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
@@ -207,27 +208,50 @@ QCoro::Task<> TECal::EraseAllUserCharacterizations() {
     co_await Erase(question, 1, CharacterizationCount - 1);
 }
 
-// Without its info record a characterization does not exist; the rest is overwritten so that nobody finds it.
-static bool ClearCharacterizationArea(TECalBase& module, int number) {
-    const TModuleArea area = module.Model().CharacterizationArea(number);
-    constexpr uint32_t pieces = 16;
-    const uint32_t size = area.Size / pieces;
-    for (uint32_t i = 0; i < pieces; ++i)
-        if (!module.Write(area.Base + i * size, QByteArray(size, '\0'))) return false;
-    return true;
-}
-
 QCoro::Task<> TECal::Erase(QString question, int first, int last) {
-    const auto module = FModule;
-    if (!module) co_return;
+    if (!FModule) co_return;
     const bool sure = co_await FProcedures.Host->Ask(TranslateText(u"Confirm"_s), question);
     if (!sure) co_return;
-    const auto erase = [module, first, last] {
-        for (int number = first; number <= last; ++number)
-            if (!ClearCharacterizationArea(*module, number)) return false;
-        return true;
-    };
-    OnBanner(false, TranslateText(u"Erase Characterization"_s));
-    const bool done = co_await RunInThread(erase);
-    OnBanner(!done, done ? QString() : TranslateText(u"VuzaRov Error"_s));
+    const auto clear = [](const QByteArray& present) { return QByteArray(present.size(), '\0'); };
+    co_await ChangeCharacterizations(TranslateText(u"Erase Characterization"_s), first, last, clear);
+}
+
+QCoro::Task<> TECal::RestoreCharacterization() {
+    const auto module = FModule;
+    const int number = FCharacterization;
+    if (!module || number == 0) co_return;
+    const QString file = TModuleMemory(FProcedures, module, module->Identity(), number).FindFile();
+    if (file.isEmpty()) {
+        ReportError(TranslateText(u"There are no former data of this characterization."_s));
+        co_return;
+    }
+    const QString question = TranslateText(u"Are you sure you want to restore the characterization data: "_s) +
+                             TranslateText(u"User "_s) + QString::number(number) + u"?\n"_s + file;
+    const bool sure = co_await FProcedures.Host->Ask(TranslateText(u"Confirm"_s), question);
+    if (!sure) co_return;
+    const auto restore = [content = ReadRegularFile(file)](const QByteArray&) { return content; };
+    co_await ChangeCharacterizations(TranslateText(u"Restore Characterization"_s), number, number, restore);
+}
+
+QCoro::Task<> TECal::ChangeCharacterizations(QString banner, int first, int last, TKeptMemory::TChange change) {
+    const auto module = FModule;
+    if (!module) co_return;
+    OnBanner(false, banner);
+    QString failure;
+    try {
+        // What was read when it was connected may have come short, and another model has other data there.
+        const auto ask = [module] { return module->ReadIdentity(); };
+        const std::optional<TModuleIdentity> identity = co_await RunInThread(ask);
+        if (!identity) throw TAbortError(RemoteErrors::Execution.Number, ModuleReadingError());
+        for (int number = first; number <= last; ++number) {
+            TModuleMemory memory(FProcedures, module, *identity, number);
+            co_await memory.Change(change);
+        }
+    } catch (const TAbortError& error) {
+        failure = error.Text;
+    } catch (const TFileError& error) {
+        failure = error.Text;
+    }
+    OnBanner(!failure.isEmpty(), failure.isEmpty() ? QString() : TranslateText(u"VuzaRov Error"_s));
+    if (!failure.isEmpty()) ReportError(failure);
 }

@@ -99,9 +99,11 @@ public:
 
     // ---- The user's characterizations
 
-    // Both ask the person first.
-    QCoro::Task<> EraseCharacterization();  // the selected one, unless it is that of the factory
+    // They ask the person first. The selected one is meant, unless it is that of the factory.
+    QCoro::Task<> EraseCharacterization();
     QCoro::Task<> EraseAllUserCharacterizations();
+    // From the file that the last change of it has left, see TKeptMemory.
+    QCoro::Task<> RestoreCharacterization();
 
 private:
     template <class T>
@@ -126,6 +128,7 @@ private:
     QCoro::Task<> CheckChannel(TModuleRun& run, int channel);
 
     QCoro::Task<> Erase(QString question, int first, int last);
+    QCoro::Task<> ChangeCharacterizations(QString banner, int first, int last, TKeptMemory::TChange change);
 
     TProcedures& FProcedures;
     const TUsbRoute FRoute;  // as it was at the start of the program

@@ -45,7 +45,7 @@ std::shared_ptr<TECalBase> TECalBase::Connect(const TUsbRoute& route, int state)
     if (found.empty()) return nullptr;
     for (size_t i = 1; i < found.size(); ++i) found[i].Close();
     std::shared_ptr<TECalBase> module(new TECalBase(std::move(found[0])));
-    module->ReadDeviceHeader();
+    module->FIdentity = module->ReadIdentity().value_or(TModuleIdentity());
     const bool ready =
         module->SetSwitchState(module->Model().HasState(state) ? state : 0) && module->SendStartRequest();
     return ready ? module : nullptr;
@@ -55,17 +55,18 @@ TECalBase::~TECalBase() {
     FDevice.Close();
 }
 
-void TECalBase::ReadDeviceHeader() {
+std::optional<TModuleIdentity> TECalBase::ReadIdentity() {
     constexpr int serialPlace = 64, serialLength = 8, modelPlace = 72;
-    FSerialNumber = QString(serialLength, u'0');
     const QByteArray header = ReadChecked(0, 124);
-    if (header.isEmpty()) return;
-    FModel = &ModuleModel(NumberAt<uint16_t>(header, modelPlace));
+    if (header.isEmpty()) return {};
+    TModuleIdentity identity;
+    identity.Model = &ModuleModel(NumberAt<uint16_t>(header, modelPlace));
     const QByteArray serial = header.mid(serialPlace, serialLength);
     constexpr auto isPlain = [](char c) {
         return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
     };
-    if (std::ranges::all_of(serial, isPlain)) FSerialNumber = QString::fromLatin1(serial);
+    if (std::ranges::all_of(serial, isPlain)) identity.SerialNumber = QString::fromLatin1(serial);
+    return identity;
 }
 
 // `words` are the two that go with every request: the address of a memory, with its upper half first.
@@ -96,7 +97,11 @@ bool TECalBase::SendStartRequest() {
 QByteArray TECalBase::Read(uint32_t address, int length) {
     QByteArray block(length, '\0');
     const bool done = ForEachPage(address, BytesOf(block), [this](uint32_t at, std::span<uint8_t> piece) {
-        return Request(TModuleRequest::ReadMemory, at, true, piece) == std::ssize(piece);
+        // An answer that is short is asked for again.
+        int count = 0;
+        for (int attempts = 3; attempts > 0 && count >= 0 && count < std::ssize(piece); --attempts)
+            count = Request(TModuleRequest::ReadMemory, at, true, piece);
+        return count == std::ssize(piece);
     });
     return done ? block : QByteArray();
 }
@@ -117,7 +122,7 @@ bool TECalBase::Write(uint32_t address, QByteArray data) {
 bool TECalBase::WaitWhileBusy() {
     const auto limit = std::chrono::steady_clock::now() + 10s;
     while (std::chrono::steady_clock::now() < limit) {
-        std::this_thread::sleep_for(10ms);
+        std::this_thread::sleep_for(10ms * DelayScale.load());
         std::array<uint8_t, 2> busy;
         if (Request(TModuleRequest::IsBusy, 0, true, busy) != std::ssize(busy)) return false;
         if (busy == std::array<uint8_t, 2>{}) return true;

@@ -11,6 +11,12 @@
 #include "instrument/Discovery.h"
 #include "procedures/ECalModels.h"
 
+// Which module it is, as its memory says.
+struct TModuleIdentity {
+    QString SerialNumber = QStringLiteral("00000000");
+    const TModuleModel* Model = &ModuleModel(0);
+};
+
 // The link to an electronic calibration module that is open. No other program can use the module meanwhile.
 //
 // Its calls block: they are for worker threads, which may share it. Failures are results.
@@ -22,9 +28,12 @@ public:
     TECalBase(const TECalBase&) = delete;
     TECalBase& operator=(const TECalBase&) = delete;
 
-    // As the module's memory says, or "00000000" and the first model when that cannot be read.
-    const QString& SerialNumber() const noexcept { return FSerialNumber; }
-    const TModuleModel& Model() const noexcept { return *FModel; }
+    // The first model, without a number, when the module did not say which one it is.
+    const TModuleIdentity& Identity() const noexcept { return FIdentity; }
+    const QString& SerialNumber() const noexcept { return FIdentity.SerialNumber; }
+    const TModuleModel& Model() const noexcept { return *FIdentity.Model; }
+    // Asks the module itself, for whoever must be sure.
+    std::optional<TModuleIdentity> ReadIdentity();
 
     std::optional<double> ReadTemperature();  // degrees Celsius
 
@@ -33,21 +42,19 @@ public:
     bool SetSwitchState(int state);
 
     // The memory. Read gives all that was asked for or nothing; ReadChecked does so only when the checksum behind the
-    // block is right.
+    // block is right. Write is for TKeptMemory only, which keeps what is lost here.
     QByteArray Read(uint32_t address, int length);
     QByteArray ReadChecked(uint32_t address, int length);
     bool Write(uint32_t address, QByteArray data);
 
 private:
     explicit TECalBase(TDevInfo device) : FDevice(std::move(device)) {}
-    void ReadDeviceHeader();
     bool SendStartRequest();
     int Request(uint8_t request, uint32_t words, bool in, std::span<uint8_t> data);
     bool WaitWhileBusy();
 
     TDevInfo FDevice;
-    QString FSerialNumber;
-    const TModuleModel* FModel = &ModuleModel(0);
+    TModuleIdentity FIdentity;
     std::mutex FSwitching;  // the module and FSwitchState always agree
     std::atomic<int> FSwitchState = 0;
 };

@@ -8,6 +8,7 @@
 #include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
+#include "foundation/Waits.h"
 
 using namespace Qt::StringLiterals;
 
@@ -214,4 +215,39 @@ void TCharacterization::Compensate(int set, TComplexVector& values) const {
         };
         values[i] *= FromDecibel(drift(levels), drift(phases) * std::numbers::pi / 180);
     }
+}
+
+// ---- Writing
+
+static QString HelpText(const QString& file) {
+    return TranslateText(
+               u"The characterization is incomplete. \"Restore Characterization\" makes it whole again from "
+               "this file:"_s) +
+           u'\n' + file;
+}
+
+static TKeptMemory::TArea AreaOf(const TModuleIdentity& identity, int characterization) {
+    const auto [base, size] = identity.Model->CharacterizationArea(characterization);
+    if (size == 0) throw ReadingError();
+    return {u"%1 %2 User %3"_s.arg(identity.Model->Name, identity.SerialNumber).arg(characterization), base,
+            static_cast<int>(size), &HelpText};
+}
+
+TModuleMemory::TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module,
+                             const TModuleIdentity& identity, int characterization)
+    : TKeptMemory(procedures, AreaOf(identity, characterization)), FModule(std::move(module)) {}
+
+QCoro::Task<QByteArray> TModuleMemory::ReadPiece(uint32_t address, int size) {
+    const auto read = [module = FModule, address, size] { return module->Read(address, size); };
+    co_return co_await RunInThread(read);
+}
+
+QCoro::Task<bool> TModuleMemory::WritePiece(uint32_t address, QByteArray piece) {
+    const auto write = [module = FModule, address, piece] { return module->Write(address, piece); };
+    co_return co_await RunInThread(write);
+}
+
+std::optional<QString> TModuleMemory::LabelOf(const QByteArray& content) const {
+    const bool good = NumberAt<uint32_t>(content, InfoSize) == Crc32(content.first(InfoSize));
+    return good ? std::optional(QString()) : std::nullopt;
 }

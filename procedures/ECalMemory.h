@@ -8,6 +8,7 @@
 
 #include "foundation/ComplexMaths.h"
 #include "procedures/ECalBase.h"
+#include "procedures/KeptMemory.h"
 
 // What the memory of a calibration module says of its standards. Whatever reads is for worker threads.
 
@@ -65,6 +66,22 @@ private:
     std::vector<double> FFrequencies;
     double FWarmer = 0;
     std::optional<TThermalGrid> FThermalGrid;
+};
+
+// A characterization of the user, to be erased or put back.
+class TModuleMemory final : public TKeptMemory {
+public:
+    // Where it lies depends on the model. Throws TAbortError for one that has none.
+    TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module, const TModuleIdentity& identity,
+                  int characterization);
+
+protected:
+    QCoro::Task<QByteArray> ReadPiece(uint32_t address, int size) override;
+    QCoro::Task<bool> WritePiece(uint32_t address, QByteArray piece) override;
+    std::optional<QString> LabelOf(const QByteArray& content) const override;
+
+private:
+    const std::shared_ptr<TECalBase> FModule;
 };
 
 // The text of whatever goes wrong there.

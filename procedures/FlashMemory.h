@@ -4,6 +4,7 @@
 #include <QCoroTask>
 #include <QString>
 #include <cstdint>
+#include <memory>
 
 #include "calibration/Calibr.h"
 #include "foundation/Event.h"
@@ -17,12 +18,9 @@ enum class TFlashTask : int { None, Load, Write, Check, Backup, Restore };
 // The memory in which an analyzer of the ZM4800 or the QJ family keeps its factory data, and the copy of them that the
 // program works with. With others nothing happens here.
 //
-// Whatever is written is read back. While the factory data in the instrument are incomplete, a file in the data folder
-// holds what they have to become. If the link is lost then, the error names the file, and Restore() puts the instrument
-// right with it, also after a new start of the program.
-//
 // Procedures return at once, with false, while no analyzer is ready or another procedure is under way. When something
-// fails they throw TAbortError or TFileError, whose texts are for people.
+// fails they throw TAbortError or TFileError, whose texts are for people. How the instrument is written, and what helps
+// when that is broken off, tells TKeptMemory.
 class TFlashMemory {
 public:
     explicit TFlashMemory(TProcedures& procedures);
@@ -38,42 +36,45 @@ public:
     TEvent<> OnFactoryDataChange;
 
     // Step of the start-up: reads the factory data. What is missing or damaged stays empty, and the instrument measures
-    // without it.
+    // without it. Throws when they could not be read. When they are damaged and a file has them, whoever is there is
+    // asked once the analyzer is ready.
     QCoro::Task<> ReadFactoryData();
 
     QCoro::Task<bool> Load();  // reads them again
-    QCoro::Task<bool> Save();  // writes the program's copy over them
+    // Writes the program's copy over them. That must have been read, or there must have been nothing to read.
+    QCoro::Task<bool> Save();
 
     // Whether the memory keeps what is written into it. Its content is the same afterwards.
     QCoro::Task<bool> Check();
     QCoro::Task<bool> Clear();
     QCoro::Task<bool> Backup(QString path);
-    // From a backup; connects anew, to begin with what it holds.
+    // From a backup; connects anew, to begin with what it holds. Asks first when that is not of this instrument; true
+    // also when the answer is no.
     QCoro::Task<bool> Restore(QString path);
 
     // The factors for the alternative intermediate frequency of the QJ family are found out by the program. The
-    // instrument keeps them once all are known: false when it holds none, or has no place for them.
+    // instrument keeps them once all are known: false when it holds none, or doesn't take them.
     QCoro::Task<bool> ReadIfFactors();
     QCoro::Task<bool> SaveIfFactors();
 
 private:
-    class TRunning;
+    class TTransfer;
 
     const TModelFacts& Facts() const noexcept;
-    uint32_t AreaSize() const noexcept;
+    int AreaSize() const noexcept;
     bool HasFactoryData() const noexcept;
-
-    QCoro::Task<QByteArray> ReadBytes(int connection, uint32_t address, uint32_t size);
-    QCoro::Task<bool> WriteChunk(int connection, uint32_t address, QByteArray data);
-    QCoro::Task<> WriteArea(QByteArray data, QString rescue);
-    QCoro::Task<uint32_t> IfFactorsAddress(int connection);
     bool KnowsIfFactors() const noexcept;
-    QString RescueFile() const;
+    QCoro::Task<QByteArray> ReadImage();
+    QByteArray NewContent(const QByteArray& present) const;
+    QCoro::Task<> OfferFile();
 
     TProcedures& FProcedures;
     TScannerModule& FModule;
-    TListener FOnTerms;
+    TListener FOnTerms, FOnReady;
     TFlashTask FTask = TFlashTask::None;
     int FProgress = 0;
-    QByteArray FStoredTerms;  // as the instrument holds them
+
+    bool FRead = false;  // the program's copy is what the instrument held when it was read last,
+    QString FHelp;       // which was damaged, and this file has it whole
+    const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);
 };

@@ -25,6 +25,11 @@ struct TProcedures {
     TRunningProcedure* Running = nullptr;
     TWaitEvent Ended;  // one of them
 
+    // So many memories of instruments are being written by a TKeptMemory. The program ends when there is none; what can
+    // be left out then is.
+    int OpenWrites = 0;
+    bool Closing = false;
+
     TPowerMeter PowerMeter;
     TFlashMemory Flash;
     TCalibrator Calibrator;

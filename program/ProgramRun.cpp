@@ -107,16 +107,23 @@ void TProgramRun::ExitProgram() {
     QCoreApplication::exit();
 }
 
+// An instrument that has got only half of its data is worth nothing.
+static void FinishWrites(TProcedures& procedures) {
+    procedures.Closing = true;
+    while (procedures.OpenWrites > 0) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
 void TProgramRun::FinalizeProgram() {
     if (std::exchange(FFinalized, true)) return;
     TScanner& scanner = FProgram.ScannerModule.Scanner;
     TDevice& device = FProgram.Instrument.Device;
-    const bool connected = scanner.Connected();
 
     // Whoever ends the program sees it go at once.
     GuardedEvent([this] { FProgram.Window->HideMainWindow(); });
     SetErrorReporter({});
     if (FServerLoaded) GuardedEvent([this] { FProgram.RemoteServer->Suspend(); });
+    FinishWrites(FProgram.Procedures);
+    const bool connected = scanner.Connected();
     GuardedEvent([&] {
         if (device.Facts().Standby)
             StartTask(scanner.SetStandby(true));

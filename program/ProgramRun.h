@@ -29,8 +29,9 @@ public:
     // Ends the event loop, and with it every dialog that is open. From anywhere: window, keys, signals, remote clients.
     void ExitProgram();
 
-    // Ends all waits, saves what is kept for the next run, and closes the link. Each step has its own guard. Once in a
-    // run; may come at any time, also before or in the middle of the start.
+    // Lets what is being written into an instrument come to its end, ends all waits, saves what is kept for the next
+    // run, and closes the link. Each step has its own guard. Once in a run; may come at any time, also before or in the
+    // middle of the start.
     void FinalizeProgram();
 
     // Starts the program anew after a setting that counts from the next start on: `change` makes it. Throws TFileError,

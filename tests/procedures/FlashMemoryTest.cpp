@@ -15,7 +15,7 @@ namespace {
 
 struct FlashMemory : testing::TestWithParam<int>, TConnectedModel {
     FlashMemory() : TConnectedModel(GetParam()) {
-        for (const QString& left : Rescues()) QFile::remove(DataFolder() + left);  // by other tests
+        for (const QString& left : Kept()) QFile::remove(DataFolder() + left);  // by other tests
         EXPECT_TRUE(Connect());
         Begin = Model.Instrument.Device.Facts().SerialAddress;
         Size = static_cast<int>(Model.Instrument.Device.Facts().FactoryDataEnd - Begin);
@@ -35,7 +35,7 @@ struct FlashMemory : testing::TestWithParam<int>, TConnectedModel {
         }
         return {};
     }
-    QStringList Rescues() const { return QDir(DataFolder()).entryList({QStringLiteral("EEPROM*")}); }
+    QStringList Kept() const { return QDir(DataFolder()).entryList({QStringLiteral("EEPROM*")}); }
 
     uint32_t Begin;
     int Size;
@@ -67,7 +67,10 @@ TEST_P(FlashMemory, IsBackedUpClearedAndRestored) {
     WriteWholeFile(File, before.chopped(1));
     EXPECT_EQ(Failure(Flash.Restore(File)), "Calibration Data Size Error!");
     EXPECT_EQ(Memory(), before);
-    EXPECT_EQ(Rescues(), QStringList());
+
+    Analyzer.UnplugAfterMemoryBytes(100000);
+    EXPECT_THAT(Failure(Flash.Backup(File + u'x')), HasSubstr("Error! Address: 0x"));
+    EXPECT_FALSE(QFile::exists(File + u'x'));
 }
 
 TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
@@ -80,10 +83,11 @@ TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
     RunTask(Flash.Check());
     EXPECT_EQ(Memory(), before);
     EXPECT_TRUE(std::ranges::is_sorted(progress) && progress.size() > 50 && progress.back() > 90);
-    EXPECT_EQ(Rescues(), QStringList());
+    EXPECT_EQ(Kept(), QStringList());
 }
 
 TEST_P(FlashMemory, KeepsWhatIsSaved) {
+    const QByteArray former = Memory();
     const auto level = [&] { return Model.Module.Factory.SourcePowerSettingAt(-10, 500); };
     const auto before = level();
     for (TPowerCalPoint& point : Model.Module.Factory.PowerTable)
@@ -97,31 +101,6 @@ TEST_P(FlashMemory, KeepsWhatIsSaved) {
     RunTask(Flash.Load());
     EXPECT_EQ(level(), changed);
     EXPECT_TRUE(HasFactoryData());
-    EXPECT_EQ(Rescues(), QStringList());
-}
-
-// The link breaks in the middle of a transfer: the instrument can be written again, and the user learns how.
-TEST_P(FlashMemory, IsPutRightAfterABrokenTransfer) {
-    const auto breakDuring = [&](TFlashTask task, int bytes) {
-        Analyzer.UnplugAfterMemoryBytes(bytes);
-        const std::string failure = Failure(task == TFlashTask::Write ? Flash.Save() : Flash.Check());
-        EXPECT_THAT(failure, HasSubstr("Error! Address: 0x"));
-        Analyzer.PlugAgain();
-        ASSERT_TRUE(BecomesReady());
-        const QStringList rescues = Rescues();
-        ASSERT_EQ(rescues.size(), 1);
-        const QString rescue = DataFolder() + rescues.front();
-        EXPECT_THAT(failure, HasSubstr(rescue.toStdString()));
-        RunTask(Flash.Restore(rescue));
-        ASSERT_TRUE(BecomesReady());
-        EXPECT_TRUE(HasFactoryData());
-        QFile::remove(rescue);
-    };
-    breakDuring(TFlashTask::Write, 3000);
-    breakDuring(TFlashTask::Write, 30000);
-    if (Size <= 0x40000) breakDuring(TFlashTask::Check, Size + 50000);
-
-    Analyzer.UnplugAfterMemoryBytes(100000);
-    EXPECT_THAT(Failure(Flash.Backup(File + u'x')), HasSubstr("Error! Address: 0x"));
-    EXPECT_FALSE(QFile::exists(File + u'x'));
+    ASSERT_EQ(Kept().size(), 1);
+    EXPECT_EQ(ReadRegularFile(DataFolder() + Kept().front()), former);
 }

@@ -339,7 +339,7 @@ TEST(PowerCalibration, FactoryTableThatCannotBeWrittenIsNotUsed) {
     TCalibrator& calibrator = bench.Procedures.Calibrator;
     const QDateTime before = bench.Model.Module.Factory.PowerCalDate;
     ASSERT_EQ(bench.Run(calibrator.FactoryPowerCalibrate()), "done");
-    bench.Analyzer.UnplugAfterMemoryBytes(30000);
+    bench.Analyzer.UnplugAfterMemoryBytes(270000);  // the old data are read first
     EXPECT_THAT(bench.Run(calibrator.ApplyPowerCalibration()), testing::HasSubstr("Restore EEPROM"));
     EXPECT_EQ(bench.Model.Module.Factory.PowerCalDate, before);
     EXPECT_TRUE(calibrator.HasMeasuredPowerTable()) << "it can be tried again";

@@ -15,6 +15,13 @@
 
 class TFakeUsbServer;
 
+// Some of many things go wrong: this many, after so many good ones.
+struct TFaults {
+    int After = 0, Count = 0;
+
+    bool Next() noexcept { return Count > 0 && After-- <= 0 && Count-- > 0; }
+};
+
 // One device at a fake USB server. By default it is an instrument: it answers every command at once with the readings
 // of the demo analyzer, has a memory that can be read and written, and starts its firmware. The test sees everything
 // that reaches it and can replace any answer. All members may be called while the server works; handlers run in the

@@ -95,6 +95,8 @@ int main(int argc, char** argv) {
           }}},
         {"unplug", {"", [&](std::istream&) { analyzer.Unplug(); }}},
         {"plug", {"", [&](std::istream&) { analyzer.PlugAgain(); }}},
+        {"damage",
+         {"the factory data", [&](std::istream&) { analyzer.Device().SetMemory(0x1800, QByteArray(100, '\xFF')); }}},
         {"source",
          {"what leaves the analyzer",
           [&](std::istream&) {

@@ -318,7 +318,8 @@ struct TSimulatedAnalyzer::TState {
         }
         if (MemoryBytesLeft >= size) {
             if (MemoryBytesLeft != Never) MemoryBytesLeft -= size;
-            return Device->ServeMemory(request);
+            const std::optional<QByteArray> reply = Device->ServeMemory(request);
+            return request.In && ShortReads.Next() ? reply->chopped(1) : reply;
         }
         // The rest doesn't arrive.
         request.Data.truncate(MemoryBytesLeft);
@@ -391,6 +392,7 @@ struct TSimulatedAnalyzer::TState {
     std::chrono::microseconds PointTime{0};
     TClock::time_point Due;
     int FramesLeft = Never, RequestsLeft = Never, MemoryBytesLeft = Never;
+    TFaults ShortReads;
     int ChangeAfter = Never;
     std::function<void(QByteArray&)> Change;
     double DeafFrom = 1, DeafTo = 0;
@@ -503,6 +505,11 @@ void TSimulatedAnalyzer::UnplugAfterRequests(int count) {
 void TSimulatedAnalyzer::UnplugAfterMemoryBytes(int count) {
     const std::lock_guard lock(FState->Mutex);
     FState->MemoryBytesLeft = count;
+}
+
+void TSimulatedAnalyzer::ShortenReads(int after, int count) {
+    const std::lock_guard lock(FState->Mutex);
+    FState->ShortReads = {after, count};
 }
 
 void TSimulatedAnalyzer::Unplug() {

@@ -94,6 +94,8 @@ public:
     void UnplugAfterRequests(int count);
     // Pulls it in the middle of a transfer: this many more bytes reach the memory or leave it.
     void UnplugAfterMemoryBytes(int count);
+    // After so many good reads of the memory, this many come short.
+    void ShortenReads(int after, int count);
     void Unplug();
     void PlugAgain();
     bool IsPlugged() const;

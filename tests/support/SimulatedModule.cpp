@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <limits>
 #include <mutex>
 #include <numbers>
 #include <utility>
@@ -332,13 +333,21 @@ struct TSimulatedModule::TState {
                     Complaints.push_back("a transfer beyond the end of a page");
                     return std::nullopt;
                 }
-                if (request.In) return Memory.mid(address, request.Wanted);
+                if (size > MemoryBytesLeft) {
+                    // The rest doesn't arrive.
+                    if (!request.In) Memory.replace(address, MemoryBytesLeft, request.Data.first(MemoryBytesLeft));
+                    MemoryBytesLeft = std::numeric_limits<uint32_t>::max();
+                    Server.Unplug(Number);
+                    return std::nullopt;
+                }
+                MemoryBytesLeft -= size;
+                if (request.In) return Memory.mid(address, request.Wanted - (ShortReads.Next() ? 1 : 0));
                 if (TClock::now() < WriteEnd) {
                     Complaints.push_back("a write before the last one has ended");
                     return std::nullopt;
                 }
                 Memory.replace(address, request.Data.size(), request.Data);
-                WriteEnd = TClock::now() + 3ms;
+                WriteEnd = TClock::now() + std::chrono::duration_cast<TClock::duration>(3ms * DelayScale.load());
                 return QByteArray();
             case 5: {
                 const auto wanted = std::ranges::find_if(Switchings, [&](const TSwitching& switching) {
@@ -368,6 +377,8 @@ struct TSimulatedModule::TState {
     std::array<bool, Switchings.size()> Known{};
     QByteArray Memory = QByteArray(MemorySize, '\xFF');
     double Temperature = 25;
+    uint32_t MemoryBytesLeft = std::numeric_limits<uint32_t>::max();
+    TFaults ShortReads;
     int Switch = 0, Before = 0;
     TClock::time_point Switched, WriteEnd;
     std::vector<std::string> Complaints;
@@ -420,6 +431,16 @@ QByteArray TSimulatedModule::Memory(uint32_t address, int length) const {
 void TSimulatedModule::SetMemory(uint32_t address, const QByteArray& bytes) {
     const std::lock_guard lock(FState->Mutex);
     FState->Memory.replace(address, bytes.size(), bytes);
+}
+
+void TSimulatedModule::UnplugAfterMemoryBytes(int count) {
+    const std::lock_guard lock(FState->Mutex);
+    FState->MemoryBytesLeft = static_cast<uint32_t>(count);
+}
+
+void TSimulatedModule::ShortenReads(int after, int count) {
+    const std::lock_guard lock(FState->Mutex);
+    FState->ShortReads = {after, count};
 }
 
 void TSimulatedModule::Unplug() {

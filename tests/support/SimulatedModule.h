@@ -40,6 +40,9 @@ public:
     QByteArray Memory(uint32_t address, int length) const;
     void SetMemory(uint32_t address, const QByteArray& bytes);
 
+    // As with a TSimulatedAnalyzer.
+    void UnplugAfterMemoryBytes(int count);
+    void ShortenReads(int after, int count);
     void Unplug();
     void PlugAgain();
     // Wrong use, such as a transfer over the end of a page.

@@ -38,7 +38,7 @@ TEST(CalModuleKeys, ChooseHowTheModuleIsUsed) {
     EXPECT_TRUE(program.Key(u"btVuzaRov"_s).isEnabled());
     EXPECT_EQ(program.Window.Keys.Bar(u"bbVuzarovibration"_s).TopButton().SubCaption(), u"JXM5000T");
     EXPECT_EQ(program.Shown(u"btCharacterization"_s), u"Factory");
-    EXPECT_FALSE(program.Key(u"btEraseChar"_s).isEnabled());
+    for (const QString& key : {u"btEraseChar"_s, u"btRestoreChar"_s}) EXPECT_FALSE(program.Key(key).isEnabled());
 
     program.Choice(u"bbCharactType"_s, 2).Execute();
     program.Choice(u"bbPort1"_s, 1).Execute();
@@ -48,7 +48,7 @@ TEST(CalModuleKeys, ChooseHowTheModuleIsUsed) {
     EXPECT_EQ(program.Module.GetPortOrientation(0), 1);
     EXPECT_FALSE(program.Module.AutoOrientation() || program.Module.ThermalCompensation());
     EXPECT_EQ(program.Shown(u"btCharacterization"_s), u"User 2");
-    EXPECT_TRUE(program.Key(u"btEraseChar"_s).isEnabled());
+    for (const QString& key : {u"btEraseChar"_s, u"btRestoreChar"_s}) EXPECT_TRUE(program.Key(key).isEnabled());
     EXPECT_EQ(program.Shown(u"btOrientation"_s), u"Manual");
     EXPECT_EQ(program.Shown(u"btTermocompensation"_s), u"OFF");
     EXPECT_TRUE(program.Choice(u"bbPort1"_s, 1).isEnabled());

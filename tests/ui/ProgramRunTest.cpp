@@ -6,6 +6,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include "controls/VxlSpeedButton.h"
 #include "foundation/FastIni.h"
 #include "procedures/Procedures.h"
 #include "program/RemoteServer.h"
@@ -239,5 +240,25 @@ TEST(ProgramRun, DamagedSettingsDoNotKeepItFromStarting) {
         EXPECT_TRUE(process.Started()) << damage.size();
         process.Signal(SIGTERM);
         EXPECT_TRUE(process.EndsWell()) << damage.size();
+    }
+}
+
+// An analyzer that has got only half of its factory data measures nothing.
+TEST(ProgramRun, WhatIsBeingWrittenIntoTheAnalyzerIsFinishedFirst) {
+    for (const QString& key : {u"btSaveEEPROM"_s, u"btCheckEEPROM"_s}) {
+        SCOPED_TRACE(key.toStdString());
+        TProgramAtAnalyzer program(5, TServiceBuild::Full);
+        const auto memory = [&] { return program.Analyzer.Device().Memory(0x1000, 0x3F000); };
+        const QByteArray before = memory();
+        const TFlashMemory& flash = program.Procedures.Flash;
+        for (TPowerCalPoint& point : program.Module.Factory.PowerTable) point.Power -= 3;
+        program.Window.Keys.Key(key).Execute();
+        constexpr int reading = 50;  // %
+        ASSERT_TRUE(WaitUntil([&] { return flash.Progress() > reading; }));
+        program.Program.ProgramRun.FinalizeProgram();
+        EXPECT_EQ(flash.Task(), TFlashTask::None);
+        const bool changes = key == u"btSaveEEPROM";
+        EXPECT_EQ(memory() != before, changes);
+        EXPECT_EQ(QDir(DataFolder()).entryList({u"EEPROM*"_s}).size(), changes) << "only what there was before";
     }
 }

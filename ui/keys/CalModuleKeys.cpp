@@ -65,6 +65,7 @@ void AddSettingKeys(TKeyTables& keys, TECal& module) {
     keys.HandleClick(u"btEraseCharClick"_s, [&module](auto*) { StartTask(module.EraseCharacterization()); });
     keys.HandleClick(u"btEraseAllUserCharClick"_s,
                      [&module](auto*) { StartTask(module.EraseAllUserCharacterizations()); });
+    keys.HandleClick(u"btRestoreCharClick"_s, [&module](auto*) { StartTask(module.RestoreCharacterization()); });
 }
 
 }  // namespace
@@ -84,6 +85,7 @@ void AddCalModuleKeys(TMainModule& main) {
             keys.Bar(u"bbVuzarovibration"_s).TopButton().SetSubCaption(module.ModelName());
             show.Choice(module.Characterization(), {u"bbCharactType"_s});
             show.Enable(u"btEraseChar"_s, module.Characterization() != 0);
+            show.Enable(u"btRestoreChar"_s, module.Characterization() != 0);
             show.Text(u"btOrientation"_s, TranslateText(module.AutoOrientation() ? u"Auto"_s : u"Manual"_s));
             show.OnOff(u"btOrientAuto"_s, module.AutoOrientation());
             show.OnOff(u"btTermocompensation"_s, module.ThermalCompensation());

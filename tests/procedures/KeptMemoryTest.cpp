@@ -1,0 +1,300 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+#include "foundation/Files.h"
+#include "instrument/Instrument.h"
+#include "tests/procedures/Instrument.h"
+#include "tests/support/SimulatedModule.h"
+
+using namespace Qt::StringLiterals;
+
+// Whoever writes into an instrument, and whatever happens meanwhile: it holds the old content or the new one, or the
+// program names a file that has one of them.
+
+namespace {
+
+// Answers all questions alike, and remembers what the program has said.
+struct TPerson : TProcedureHost {
+    TPerson() {
+        for (const QString& left : QDir(DataFolder()).entryList({u"*.bin"_s})) QFile::remove(DataFolder() + left);
+        SetErrorReporter([this](const QString& text) { Told += text; });
+    }
+    ~TPerson() override { SetErrorReporter({}); }
+
+    QCoro::Task<bool> Ask(QString, QString text) override {
+        Told += text;
+        co_return Sure;
+    }
+    // Does what a key does, and is sure of it.
+    template <class T>
+    void Press(QCoro::Task<T> key) {
+        try {
+            RunTask(std::move(key));
+        } catch (const TAbortError& error) {
+            Told += error.Text;
+        }
+    }
+    // What is in the file that was named last.
+    QByteArray Help() const {
+        for (auto text = Told.rbegin(); text != Told.rend(); ++text)
+            for (const QString& line : SplitLines(*text))
+                if (line.startsWith(u'/')) return ReadRegularFile(line);
+        return {};
+    }
+
+    bool Sure = true;
+    QStringList Told;
+};
+
+struct AnalyzerMemory : testing::TestWithParam<int>, TConnectedModel {
+    AnalyzerMemory() : TConnectedModel(GetParam()) {
+        Procedures.Host = &Person;
+        EXPECT_TRUE(Connect());
+        EXPECT_TRUE(RunTask(Flash.Save()));  // as the program writes it
+        Factory = Memory();
+        TFakeUsbServer server(-1);
+        TSimulatedAnalyzer other(server, GetParam(), 2);
+        WriteWholeFile(Foreign, other.Device().Memory(Begin, Size));
+    }
+
+    QByteArray Memory() { return Analyzer.Device().Memory(Begin, Size); }
+    void Reconnect() {
+        Scanner.CloseLink();
+        ASSERT_TRUE(Connect());
+    }
+    // The factory has calibrated the analyzer, and somebody has changed the program's copy.
+    void BeginAnew() {
+        Analyzer.Device().SetMemory(Begin, Factory);
+        Reconnect();
+        for (TPowerCalPoint& point : Model.Module.Factory.PowerTable) point.Power -= 3;
+        for (TQJv1PowerCalPoint& point : Model.Module.Factory.QJPowerTable) point.Power -= 3;
+        Person.Told.clear();
+    }
+
+    // The link is cut after so many bytes that are written or read back. Some chips empty a page before they write it.
+    struct TCut {
+        int Bytes;
+        bool LosesPage = false;
+    };
+    void CutDuring(const std::function<QCoro::Task<bool>()>& key, const TCut& cut) {
+        Analyzer.Device().TakeVendorRequests();
+        Analyzer.UnplugAfterMemoryBytes(Size + cut.Bytes);
+        Person.Press(key());
+        if (!cut.LosesPage) return;
+        uint32_t page = 0;
+        for (const auto& request : Analyzer.Device().TakeVendorRequests())
+            if (request.Request == 5) page = static_cast<uint32_t>(request.Index << 16 | request.Value);
+        Analyzer.Device().SetMemory(page, QByteArray(4096, '\xFF'));
+    }
+
+    struct TKey {
+        const char* Name;
+        std::function<QCoro::Task<bool>()> Press;
+    };
+    const std::vector<TKey> Keys = {{"Save", [this] { return Flash.Save(); }},
+                                    {"Check", [this] { return Flash.Check(); }},
+                                    {"Clear", [this] { return Flash.Clear(); }},
+                                    {"Restore", [this] { return Flash.Restore(Foreign); }}};
+
+    TPerson Person;
+    TFlashMemory& Flash = Procedures.Flash;
+    const uint32_t Begin = Model.Instrument.Device.Facts().SerialAddress;
+    const int Size = static_cast<int>(Model.Instrument.Device.Facts().FactoryDataEnd - Begin);
+    const QString Foreign = DataFolder() + u"Foreign.bin"_s;
+    QByteArray Factory;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, AnalyzerMemory, testing::Values(5, 9), NameOfModel);
+
+TEST_P(AnalyzerMemory, IsWholeOrAFileHelpsWhenTheLinkIsCut) {
+    std::vector<TCut> cuts = {{3000, true}, {2}, {30000}};
+    if (Size > 0x40000) cuts.resize(1);  // the same with more of it
+    for (const TKey& key : Keys) {
+        BeginAnew();
+        Person.Press(key.Press());
+        const QByteArray wanted = Memory();
+        const auto isWhole = [&](const QByteArray& content) { return content == Factory || content == wanted; };
+        const auto isSafe = [&] { return isWhole(Memory()) || isWhole(Person.Help()); };
+
+        for (const TCut& cut : cuts) {
+            SCOPED_TRACE(std::string(key.Name) + " after " + std::to_string(cut.Bytes));
+            BeginAnew();
+            CutDuring(key.Press, cut);
+            EXPECT_TRUE(isSafe()) << "after the cut";
+
+            Person.Told.clear();
+            Person.Sure = false;
+            Analyzer.PlugAgain();
+            ASSERT_TRUE(BecomesReady());
+            EXPECT_TRUE(WaitUntil(isSafe, 3000)) << "at the next start";
+            Person.Sure = true;
+            Person.Press(key.Press());
+            EXPECT_TRUE(isSafe()) << "after the same key";
+            Reconnect();
+            EXPECT_TRUE(WaitUntil([&] { return isWhole(Memory()); })) << "the program has asked whether it may help";
+            ASSERT_TRUE(BecomesReady());
+        }
+    }
+}
+
+// The program stores them by itself, in the middle of a measurement.
+TEST_P(AnalyzerMemory, KeepsTheFactoryDataWhenFactorsAreStored) {
+    if (!Model.Instrument.Device.Facts().TwoIfFilters) GTEST_SKIP();
+    const auto store = [&] {
+        Model.Module.Factory.AlternativeIfFactors.fill(0.9);
+        return Flash.SaveIfFactors();
+    };
+    CutDuring(store, {100, true});
+    EXPECT_NE(Memory(), Factory);
+    Analyzer.PlugAgain();
+    EXPECT_TRUE(WaitUntil([&] { return Scanner.Ready() && Model.Module.Driver().FactoryTerms(); }));
+    EXPECT_TRUE(RunTask(Flash.ReadIfFactors()));
+}
+
+TEST_P(AnalyzerMemory, IsOnlyWrittenWhenItWasRead) {
+    constexpr int always = 1'000'000;
+    for (const TKey& key : Keys) {
+        SCOPED_TRACE(key.Name);
+        BeginAnew();
+        Analyzer.ShortenReads(5, always);
+        Person.Press(key.Press());
+        EXPECT_EQ(Memory(), Factory);
+        EXPECT_FALSE(Person.Told.isEmpty());
+    }
+    // Already when the program connects, so that it has no copy.
+    for (const int good : {0, 1, 2, 10}) {
+        SCOPED_TRACE(good);
+        Analyzer.ShortenReads(good, always);
+        Reconnect();
+        Analyzer.ShortenReads(0, 0);
+        Person.Press(Flash.Save());
+        EXPECT_EQ(Memory(), Factory);
+        Person.Press(Flash.Load());
+        Person.Press(Flash.Save());
+        EXPECT_EQ(Memory(), Factory);
+        // One that comes short once is asked for again.
+        Analyzer.ShortenReads(good, 1);
+        Reconnect();
+        EXPECT_TRUE(Model.Module.Driver().FactoryTerms());
+    }
+}
+
+static QCoro::Task<> ReadOnAndOn(TEncoder& encoder, const bool& enough) {
+    while (!enough) co_await encoder.ReadEncoderCounter();
+}
+
+// Any other request locks the memory of some models again.
+TEST_P(AnalyzerMemory, IsWrittenWhateverAClientReadsMeanwhile) {
+    if (!Model.Instrument.Device.Facts().EncoderInput) GTEST_SKIP();
+    bool enough = false;
+    const QCoro::Task<> client = ReadOnAndOn(Scanner.Encoder, enough);
+    Person.Press(Flash.Clear());
+    enough = true;
+    EXPECT_EQ(Memory(), QByteArray(Size, '\xFF'));
+    EXPECT_TRUE(WaitUntil([&] { return client.isReady(); }));
+}
+
+TEST_P(AnalyzerMemory, IsNotGivenToAnotherAnalyzerUnasked) {
+    Person.Sure = false;
+    Person.Press(Flash.Restore(Foreign));
+    EXPECT_EQ(Memory(), Factory);
+    EXPECT_THAT(Person.Told.join(u'\n').toStdString(), testing::HasSubstr("10000002"));
+}
+
+// ---- Calibration modules
+
+namespace {
+
+// By model code, where the characterizations of the user begin, and the size of each.
+struct TUserArea {
+    int Code;
+    uint32_t Begin;
+    int Size;
+};
+
+struct ModuleMemory : testing::TestWithParam<TUserArea> {
+    ModuleMemory() {
+        Procedures.Host = &Person;
+        DelayScale = 0.01;
+        // What the factory has measured is as good as any: the user's first characterization.
+        Module.SetMemory(GetParam().Begin, Module.Memory(128, GetParam().Size));
+        Before = Module.Memory(0, MemorySize);
+    }
+    ~ModuleMemory() override { DelayScale = 1; }
+
+    void Connect() {
+        RunTask(ECal.CheckConnection());
+        ASSERT_TRUE(ECal.IsConnected());
+    }
+    QByteArray User(const QByteArray& memory) const { return memory.mid(GetParam().Begin, GetParam().Size); }
+    TChannels& Attached() {
+        Server.Attach(Model.Instrument.Device);
+        return Model.Channels;
+    }
+    // All but the user's first characterization.
+    QByteArray Rest() const {
+        return Module.Memory(0, MemorySize).replace(GetParam().Begin, GetParam().Size, User(Before));
+    }
+
+    static constexpr int MemorySize = 0x400000;
+    TFakeUsbServer Server{-1};
+    TSimulatedModule Module{Server, GetParam().Code};
+    TModel Model;
+    TPerson Person;
+    TProcedures Procedures{Attached()};
+    TECal& ECal = Procedures.ECal;
+    QByteArray Before;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, ModuleMemory,
+                         testing::Values(TUserArea{0, 0x100000, 174762}, TUserArea{3, 0x1F0000, 174762},
+                                         TUserArea{4, 0x200000, 611660}, TUserArea{18, 0xE0000, 349524}),
+                         [](const auto& area) { return "Model" + std::to_string(area.param.Code); });
+
+TEST_P(ModuleMemory, IsErasedAndPutBackWhateverHappensMeanwhile) {
+    const QByteArray erased(GetParam().Size, '\0');
+    Connect();
+    ECal.SetCharacterization(1);
+    for (const int bytes : {2, 3000, 30000}) {
+        SCOPED_TRACE(bytes);
+        Module.SetMemory(0, Before);
+        // After the identity and the whole content have been read.
+        Module.UnplugAfterMemoryBytes(128 + GetParam().Size + bytes);
+        RunTask(ECal.EraseCharacterization());
+        EXPECT_EQ(Person.Help(), User(Before));
+        Module.PlugAgain();
+        RunTask(ECal.CheckConnection());
+        Connect();
+        RunTask(ECal.EraseCharacterization());
+        EXPECT_EQ(User(Module.Memory(0, MemorySize)), erased);
+        RunTask(ECal.RestoreCharacterization());
+        EXPECT_EQ(Module.Memory(0, MemorySize), Before);
+    }
+    EXPECT_THAT(Module.TakeComplaints(), testing::IsEmpty());
+}
+
+TEST_P(ModuleMemory, IsNotWrittenByAModelThatItDidNotTell) {
+    constexpr int always = 1'000'000;
+    // It was taken for the first model.
+    Module.ShortenReads(0, always);
+    Connect();
+    EXPECT_EQ(ECal.ModelName(), u"JXM5000T"_s);
+    RunTask(ECal.EraseAllUserCharacterizations());
+    EXPECT_EQ(Module.Memory(0, MemorySize), Before);
+    EXPECT_FALSE(Person.Told.isEmpty());
+    // Its content cannot be read.
+    Module.ShortenReads(1, always);
+    RunTask(ECal.EraseAllUserCharacterizations());
+    EXPECT_EQ(Module.Memory(0, MemorySize), Before);
+
+    Module.ShortenReads(0, 0);
+    RunTask(ECal.EraseAllUserCharacterizations());
+    EXPECT_EQ(User(Module.Memory(0, MemorySize)), QByteArray(GetParam().Size, '\0'));
+    EXPECT_EQ(Rest().first(GetParam().Begin), Before.first(GetParam().Begin));
+}
