@@ -77,3 +77,22 @@ TMatrix2x2 TToSMatrix(const TMatrix2x2& t) noexcept {
     const TComplex d = Divisor(t11);
     return {{t21 / d, t22 - t21 * t12 / d, 1.0 / d, -t12 / d}};
 }
+
+TComplex ChangeImpedance(const TComplex& reflection, double from, double to) noexcept {
+    if (from == to) return reflection;
+    const double r = (to - from) / (to + from);
+    return (reflection - r) / Divisor(1.0 - r * reflection);
+}
+
+// A^-1 (S - R) (1 - R S)^-1 A with the diagonal matrices R = (Z' - Z) / (Z' + Z) and A = 2 sqrt(Z Z') / (Z + Z').
+TMatrix2x2 ChangeImpedances(const TMatrix2x2& s, const TPortImpedances& from, const TPortImpedances& to) noexcept {
+    if (from == to) return s;
+    TMatrix2x2 r, a, inverseOfA;
+    for (size_t p = 0; p < 2; ++p) {
+        r(p, p) = (to[p] - from[p]) / (to[p] + from[p]);
+        a(p, p) = 2 * std::sqrt(from[p] * to[p]) / (from[p] + to[p]);
+        inverseOfA(p, p) = 1.0 / a(p, p);
+    }
+    constexpr TMatrix2x2 one{{1, 0, 0, 1}};
+    return inverseOfA * ((s - r) * Invert(one - r * s)) * a;
+}

@@ -106,3 +106,9 @@ TMatrix3x3 Invert(const TMatrix3x3& m) noexcept;
 // T in the order of the chain. A transmission near zero counts as 1E-9.
 TMatrix2x2 SToTMatrix(const TMatrix2x2& s) noexcept;
 TMatrix2x2 TToSMatrix(const TMatrix2x2& t) noexcept;
+
+// What the S-parameters at two ports are relative to, in ohm.
+using TPortImpedances = std::array<double, 2>;
+// The same device, or the same reflection, relative to other impedances.
+TMatrix2x2 ChangeImpedances(const TMatrix2x2& s, const TPortImpedances& from, const TPortImpedances& to) noexcept;
+TComplex ChangeImpedance(const TComplex& reflection, double from, double to) noexcept;

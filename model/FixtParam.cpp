@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "model/Intervals.h"
+#include "model/Points.h"
 
 namespace {
 
@@ -16,7 +17,13 @@ void Assign(std::vector<TComplex>& column, std::span<const TComplex> values) {
 
 }  // namespace
 
+TMatrix2x2 DeviceWith(const TComplex& s11, const TComplex& s21) noexcept {
+    // The delay is the same both ways.
+    return {{s11, s21 / std::max(std::norm(s21), 1.0), s21, 0}};
+}
+
 void TFixtParam::Clear() noexcept {
+    FImpedance = 0;
     FFrequencies.clear();
     FHighest.clear();
     for (auto* column : {&FS11, &FS21, &FS12, &FS22}) column->clear();
@@ -27,6 +34,11 @@ int TFixtParam::PointCount() const noexcept {
     const bool whole =
         FTwoPort ? FS11.size() == n && FS21.size() == n && FS12.size() == n && FS22.size() == n : FS11.size() == n;
     return whole ? static_cast<int>(n) : 0;
+}
+
+bool TFixtParam::BothWays() const noexcept {
+    const auto there = [](const TComplex& value) { return std::abs(value) > 10 * Unmeasured; };
+    return std::ranges::any_of(FS12, there) || std::ranges::any_of(FS22, there);
 }
 
 // The first points tell, and in a narrow band, where equal steps look the same there, the middle one.
@@ -78,11 +90,7 @@ void TFixtParam::SetTwoPortData(std::span<const double> hz, std::span<const TCom
     Assign(FS22, s22);
 }
 
-// In the last interval whose first point, or one before it, lies at or below the frequency.
-TGridPlace TFixtParam::Find(double mhz) const noexcept {
-    return PlaceIn(FFrequencies, FindInterval(SearchGrid(), mhz), mhz);
-}
-
+// Each lies in the last interval whose first point, or one before it, lies at or below the frequency.
 std::vector<TGridPlace> TFixtParam::PlacesOf(std::span<const double> mhz) const {
     std::vector<TGridPlace> places(mhz.size());
     int interval = 0;
@@ -115,15 +123,18 @@ std::vector<TTwoPort> TFixtParam::TwoPortAt(std::span<const double> mhz) const {
     return values;
 }
 
-TTwoPort TFixtParam::InterpolateTwoPort(double mhz) const noexcept {
-    if (FFrequencies.size() < 2) return {NoValue, NoValue, NoValue, NoValue};
-    const TGridPlace place = Find(mhz);
-    if (!FTwoPort) return {At(FS11, place), 0, 0, 0};
-    return {At(FS11, place), At(FS21, place), At(FS12, place), At(FS22, place)};
-}
-
-TComplex TFixtParam::At(const std::vector<TComplex>& column, TGridPlace place) const noexcept {
-    if (column.size() != FFrequencies.size()) return NoValue;
-    const auto lower = static_cast<size_t>(place.Interval);
-    return place.T == 0 ? column[lower] : InterpolateComplexPolar(column[lower], column[lower + 1], place.T);
+std::vector<TTwoPort> TFixtParam::TwoPortAt(std::span<const double> mhz, double systemZ0,
+                                            const TPortImpedances& ohm) const {
+    std::vector<TTwoPort> values = TwoPortAt(mhz);
+    const double own = FImpedance > 0 ? FImpedance : systemZ0;
+    const TPortImpedances from{own, own};
+    if (from == ohm) return values;
+    const bool bothWays = BothWays();
+    for (TTwoPort& value : values) {
+        const auto& [s11, s21, s12, s22] = value;
+        const TMatrix2x2 device = bothWays ? TMatrix2x2{{s11, s12, s21, s22}} : DeviceWith(s11, s21);
+        const TMatrix2x2 s = ChangeImpedances(device, from, ohm);
+        value = {s(0, 0), s(1, 0), s(0, 1), s(1, 1)};
+    }
+    return values;
 }

@@ -11,6 +11,10 @@ struct TTwoPort {
     TComplex S11, S21, S12, S22;
 };
 
+// A device of which only these two were measured, as most devices are: backwards it lets through as much as forwards,
+// or the reciprocal of it when it amplifies, and its port 2 is matched.
+TMatrix2x2 DeviceWith(const TComplex& s11, const TComplex& s21) noexcept;
+
 // Measured or stored data of a network with one or two ports. Ask PointCount() before using it.
 class TFixtParam {
 public:
@@ -32,26 +36,28 @@ public:
     void SetTwoPortData(std::span<const double> hz, std::span<const TComplex> s11, std::span<const TComplex> s21,
                         std::span<const TComplex> s12, std::span<const TComplex> s22);
 
-    // Magnitude and phase between the two points around the frequency; outside the data the first or last interval is
-    // extended. 1e-8 without data. A one-port has no transmission: 0.
-    TTwoPort InterpolateTwoPort(double mhz) const noexcept;
-    // At many frequencies, without a search for each when they ascend: S11, S21, or everything.
+    // At many frequencies: S11, S21, or everything. Magnitude and phase between the two points around each; outside the
+    // data the first or last interval is extended. 1e-8 without data. A one-port has no transmission: 0.
     std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, PlacesOf(mhz)); }
     std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, PlacesOf(mhz)); }
     std::vector<TTwoPort> TwoPortAt(std::span<const double> mhz) const;
+    // Relative to these impedances. Data that don't come from a file are relative to that of the system.
+    std::vector<TTwoPort> TwoPortAt(std::span<const double> mhz, double systemZ0, const TPortImpedances& ohm) const;
 
     // Read a Touchstone file; false when it is invalid, and the network is empty then. ReadTouchstone goes by the
     // extension: .s1p or anything else.
     bool ReadTouchstone1Port(const QString& fileName);
     bool ReadTouchstone2Port(const QString& fileName);
     bool ReadTouchstone(const QString& fileName);
+    // A network that can be taken away or added: the file has to tell both ways through it.
+    bool ReadFixture(const QString& fileName);
 
 private:
+    // Whether S12 and S22 are there. Analyzers that drive one port only leave them empty in their files.
+    bool BothWays() const noexcept;
     const std::vector<double>& SearchGrid() const noexcept { return FHighest.empty() ? FFrequencies : FHighest; }
-    TGridPlace Find(double mhz) const noexcept;
     std::vector<TGridPlace> PlacesOf(std::span<const double> mhz) const;
     std::vector<TComplex> ColumnAt(const std::vector<TComplex>& column, std::span<const TGridPlace> places) const;
-    TComplex At(const std::vector<TComplex>& column, TGridPlace place) const noexcept;
     void SetFrequencies(std::span<const double> hz);
 
     std::vector<double> FFrequencies;
@@ -60,4 +66,5 @@ private:
     std::vector<double> FHighest;
     std::vector<TComplex> FS11, FS21, FS12, FS22;
     bool FTwoPort = false;
+    double FImpedance = 0;  // ohm, as the file says; 0 without a file
 };

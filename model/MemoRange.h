@@ -40,8 +40,8 @@ public:
     void SetPointValue(int i, TComplex value) noexcept;
 
     // The stimulus keys, then the points as a block, in single precision. A block of another length than whole points
-    // loses the rest.
-    void SaveState(TFastIni& ini, const QString& section) const;
+    // loses the rest. Next to the settings of the channel only what differs from them is written of the impedances.
+    void SaveState(TFastIni& ini, const QString& section, const TRangeSettings& channel) const;
     void LoadState(const TFastIni& ini, const QString& section);
     QByteArray WriteToStream() const;
     void ReadFromStream(QByteArrayView stream);

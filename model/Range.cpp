@@ -16,7 +16,8 @@ TRange::TRange(TCalKitsModule& kits)
     FKitsListener = kits.OnChange.Listen([this] {
         const double before = std::exchange(FSystemZ0, FKits.SystemZ0());
         if (FSystemZ0 == before) return;
-        if (FSettings.ZConvEnabled) ReapplyFixtureSimulation();
+        FSimulation.ForgetPoints();
+        ReapplyFixtureSimulation();
         OnChange();
     });
 }

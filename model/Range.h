@@ -176,6 +176,8 @@ public:
 
     // Marks the results, which follow from the corrected values anew.
     void ReapplyFixtureSimulation();
+    // The results as they are without impedance conversion: relative to the impedance of the system.
+    TPairColumns ResultsInSystem() const;
 
     // ---- Frequency offset. Ports 0 and 1; another one throws TAbortError 221
 
@@ -385,6 +387,7 @@ private:
     void ResetMeasuredData();
     void FillPowersAndFilters();
     void RecomputeResults();
+    void ComputeResults(TPairColumns& results, const TPortImpedances& ohm) const;
 
     TCalKitsModule& FKits;
     TListener FKitsListener;

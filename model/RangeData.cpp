@@ -17,11 +17,12 @@ void TRange::FinishPoint(int s, int i) {
     TFPoints& points = MutablePoints();
     if (!FRecalled.empty()) FRecalled[static_cast<size_t>(i)] = false;
     CurrentPoint = i;
+    // All of them, also those that another source has measured before: what is done to them is done once.
     for (const auto [r, source] : Facts().MeasuredPairs)
-        if (source == s) points.Result.Set(r, s, i, points.Corrected.At(r, s, i));
+        points.Result.Set(r, source, i, points.Corrected.At(r, source, i));
+    if (FApplyCorrections) FSimulation.Apply(points, points.Result, i, FSimulation.PortImpedances());
     // A point is complete when all sources have measured it.
     const bool complete = s == Facts().Sources - 1;
-    if (complete && FApplyCorrections) FSimulation.Apply(points, i);
     if (complete || FPowerMeasurement) OnPointDone();
 }
 
@@ -34,21 +35,31 @@ void TRange::FinishRangeSweep() {
 }
 
 void TRange::RecomputeResults() {
+    ComputeResults(FPoints.Result, FSimulation.PortImpedances());
+}
+
+TPairColumns TRange::ResultsInSystem() const {
+    TPairColumns results = Points().Result;
+    ComputeResults(results, {FKits.SystemZ0(), FKits.SystemZ0()});
+    return results;
+}
+
+void TRange::ComputeResults(TPairColumns& results, const TPortImpedances& ohm) const {
     const auto stays = [this](size_t i) { return !FRecalled.empty() && FRecalled[i]; };
     const size_t count = FPoints.Frequency.size();
     for (const auto [r, s] : Facts().MeasuredPairs) {
-        const auto corrected = std::as_const(FPoints.Corrected).Column(r, s);
+        const std::span<const TComplex> corrected = FPoints.Corrected.Column(r, s);
         if (corrected.empty()) {
-            FPoints.Result.Drop(r, s);
+            results.Drop(r, s);
             continue;
         }
-        const auto results = FPoints.Result.Column(r, s);
+        const std::span<TComplex> column = results.Column(r, s);
         for (size_t i = 0; i < count; ++i)
-            if (!stays(i)) results[i] = corrected[i];
+            if (!stays(i)) column[i] = corrected[i];
     }
-    if (!FApplyCorrections) return;
+    if (!FApplyCorrections || !FSimulation.IsActive()) return;
     for (size_t i = 0; i < count; ++i)
-        if (!stays(i)) FSimulation.Apply(FPoints, static_cast<int>(i));
+        if (!stays(i)) FSimulation.Apply(FPoints, results, static_cast<int>(i), ohm);
 }
 
 void TRange::FirePoints() {
@@ -118,7 +129,8 @@ void TRange::SetPointsFromNetwork(const TFixtParam& network, TPortPair measured)
     TFPoints& points = MutablePoints();
     const auto [receiver, source] = FilePorts(measured);
     int i = 0;
-    for (const TTwoPort& s : network.TwoPortAt(points.Frequency)) {
+    const double z0 = FKits.SystemZ0();
+    for (const TTwoPort& s : network.TwoPortAt(points.Frequency, z0, {z0, z0})) {
         points.Corrected.Set(source, source, i, s.S11);
         points.Corrected.Set(receiver, source, i++, s.S21);
     }

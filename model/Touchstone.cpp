@@ -9,8 +9,9 @@
 #include "foundation/NumericHelpers.h"
 #include "foundation/ProgramServices.h"
 #include "model/FixtParam.h"
+#include "model/SetterRules.h"
 
-// Touchstone files, version 1, of one or two ports. Only S-parameters; the reference resistance is not looked at.
+// Touchstone files, version 1, of one or two ports. Only S-parameters.
 
 namespace {
 
@@ -21,6 +22,7 @@ enum class TFormat { RealImaginary, MagnitudeAngle, DecibelAngle };
 struct TOptions {
     double Hz = 1;  // in one unit of frequency
     TFormat Format = TFormat::RealImaginary;
+    double Impedance = 0;
 };
 
 constexpr TKeyword<double> Units[] = {{QLatin1StringView("HZ"), 1},
@@ -45,8 +47,11 @@ bool Find(const TKeyword<T> (&words)[N], const QString& name, T& value) {
 // "# GHz S MA R 50": all six words are needed.
 bool ReadOptions(const QString& line, TOptions& options) {
     const QStringList words = QString(line).replace(u'\t', u' ').split(u' ', Qt::SkipEmptyParts);
-    return words.size() == 6 && words[0] == u"#" && Find(Units, words[1], options.Hz) &&
-           words[2].compare(u"S", Qt::CaseInsensitive) == 0 && Find(Formats, words[3], options.Format);
+    if (words.size() != 6) return false;
+    const std::vector<double> ohm = ParseNumberList(words[5]);
+    if (!ohm.empty() && ohm[0] > 0) options.Impedance = Limit(ohm[0], LeastImpedance, MostImpedance);
+    return words[0] == u"#" && Find(Units, words[1], options.Hz) && words[2].compare(u"S", Qt::CaseInsensitive) == 0 &&
+           Find(Formats, words[3], options.Format);
 }
 
 TComplex ToComplex(TFormat format, double a, double b) {
@@ -67,6 +72,7 @@ QByteArrayView Trimmed(QByteArrayView line) {
 struct TData {
     std::vector<double> Hz;
     std::array<std::vector<TComplex>, 4> S;  // S11, S21, S12, S22
+    double Impedance = 0;
 };
 
 // False when the file is invalid or has fewer than two points.
@@ -96,6 +102,7 @@ bool ReadFile(const QString& name, size_t parameters, TData& data) {
         for (size_t i = 0; i < parameters; ++i)
             data.S[i].push_back(ToComplex(options.Format, numbers[1 + 2 * i], numbers[2 + 2 * i]));
     });
+    data.Impedance = options.Impedance;
     return good && data.Hz.size() > 1;
 }
 
@@ -106,6 +113,7 @@ bool TFixtParam::ReadTouchstone1Port(const QString& fileName) {
     TData data;
     if (!ReadFile(fileName, 1, data)) data = {};
     SetOnePortData(data.Hz, data.S[0]);
+    FImpedance = data.Impedance;
     return PointCount() > 0;
 }
 
@@ -113,10 +121,16 @@ bool TFixtParam::ReadTouchstone2Port(const QString& fileName) {
     TData data;
     if (!ReadFile(fileName, 4, data)) data = {};
     SetTwoPortData(data.Hz, data.S[0], data.S[1], data.S[2], data.S[3]);
+    FImpedance = data.Impedance;
     return PointCount() > 0;
 }
 
 bool TFixtParam::ReadTouchstone(const QString& fileName) {
     return fileName.endsWith(u".s1p", Qt::CaseInsensitive) ? ReadTouchstone1Port(fileName)
                                                            : ReadTouchstone2Port(fileName);
+}
+
+bool TFixtParam::ReadFixture(const QString& fileName) {
+    if (ReadTouchstone2Port(fileName) && !BothWays()) Clear();
+    return PointCount() > 0;
 }

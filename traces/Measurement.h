@@ -372,7 +372,6 @@ private:
 
     bool FStale = true;                       // all steps must run before the next read
     uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
-    double FSystemZ0 = 0;                     // the system impedance at that time
     TDataMath FAppliedMath = TDataMath::Off;  // GetDataMath() when all steps last ran
     bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
     // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.

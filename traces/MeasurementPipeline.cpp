@@ -40,10 +40,7 @@ void ForGain(TPointRun run, TPointRun& done, TStep&& step) {
 // ---- What the channel gives
 
 double TMeasurement::PortImpedance(int port) const {
-    const TRangeSettings& settings = FRange.Settings();
-    const bool converted =
-        settings.ZConvEnabled && !settings.FOMState && FRange.Instrument().Device.Facts().FixtureSimulation;
-    return converted ? settings.ZConvValue[static_cast<size_t>(port)] : FRange.Kits().SystemZ0();
+    return FRange.Simulation().PortImpedance(port);
 }
 
 double TMeasurement::CableLoss() const {
@@ -159,7 +156,6 @@ void TMeasurement::ShowAllPoints() {
 void TMeasurement::RunAllSteps() {
     FStale = false;
     FRangeRevision = FRange.DataRevision();
-    FSystemZ0 = FRange.Kits().SystemZ0();
     MarkMemories();
     FAppliedMath = GetDataMath();
     const int count = FRange.PointCount();
@@ -174,9 +170,7 @@ void TMeasurement::RunAllSteps() {
 // ---- When they run
 
 bool TMeasurement::IsStale() const {
-    const bool showsImpedance = FSettings.ConversionOn || IsSmithOrPolarFormat();
-    return FStale || FRange.DataRevision() != FRangeRevision ||
-           (showsImpedance && FRange.Kits().SystemZ0() != FSystemZ0);
+    return FStale || FRange.DataRevision() != FRangeRevision;
 }
 
 void TMeasurement::Recalculate() {

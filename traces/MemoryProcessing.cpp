@@ -47,8 +47,11 @@ void TMemoryTrace::FormatAll() const {
     std::vector<double> frequencies;
     if (FTrace.Settings().TraceFormat == TTraceFormat::GDEL && FTrace.AxisUnit() == TTraceAxis::TUnit::MHz)
         for (int i = 0; i < PointCount(); ++i) frequencies.push_back(FMemoRange.GetPointFrequency(i));
-    FormatPoints(FTrace.FormatRules(ProcessingSettings()), frequencies,
-                 FTimeDomainValues.empty() ? FValues : FTimeDomainValues, FFormattedValues, 0, PointCount() - 1);
+    TFormatRules rules = FTrace.FormatRules(ProcessingSettings());
+    rules.ReceiverZ = ShownImpedance();
+    rules.SourceZ = MeasuredImpedance(FSettings.SPort);
+    FormatPoints(rules, frequencies, FTimeDomainValues.empty() ? FValues : FTimeDomainValues, FFormattedValues, 0,
+                 PointCount() - 1);
 }
 
 void TMemoryTrace::SmoothAll() const {

@@ -2,6 +2,7 @@
 
 #include "foundation/FastIni.h"
 #include "foundation/TextConversions.h"
+#include "model/Range.h"
 #include "traces/Measurement.h"
 #include "traces/MemoryList.h"
 #include "traces/MemoryTrace.h"
@@ -38,7 +39,7 @@ void TMemoryList::LoadFromIni(const TFastIni& ini, const QString& section) {
 void TMemoryTrace::SaveToIni(TFastIni& ini, const QString& section) const {
     IniWriteIntegerIfNotDefault(ini, section, TagKey, FTag, 0);
     ForEachFrozenSetting(FSettings, TSettingWriter{ini, section});
-    FMemoRange.SaveState(ini, section);
+    FMemoRange.SaveState(ini, section, FTrace.Range().Settings());
     ini.WriteBinaryStream(section, DataKey, [range = FMemoRange] { return range.WriteToStream(); });
 }
 

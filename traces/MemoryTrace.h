@@ -60,6 +60,9 @@ private:
 
     // The frozen settings, and of the trace those that it does not freeze.
     TTraceSettings ProcessingSettings() const;
+    // What the values were relative to, and what they are shown relative to at the receiving port. Ohm.
+    double MeasuredImpedance(int port) const;
+    double ShownImpedance() const;
 
     TMeasurement& FTrace;
     TTraceSettings FSettings;

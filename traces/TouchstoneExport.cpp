@@ -50,23 +50,32 @@ bool HasTwoPorts(const QString& name, const TTouchstoneOptions& options) {
     return ports == 2;
 }
 
+struct TNetwork {
+    std::vector<TColumn> Columns;
+    double Impedance;  // ohm, of all ports
+};
+
 // What the channel has measured between two ports; the second one is port 1 of the file.
-std::vector<TColumn> MeasuredColumns(const TRange& range, TPortPair ports, bool twoPorts) {
+TNetwork MeasuredNetwork(const TRange& range, TPortPair ports, bool twoPorts) {
     const auto [second, first] = range.FilePorts(ports);
     std::vector<TColumn> columns;
     if (twoPorts)
         columns = {{first, first, 0, {}}, {second, first, 1, {}}, {first, second, 2, {}}, {second, second, 3, {}}};
     else
         columns = {{first, first, first == 0 ? 0 : 3, {}}};
-    const TFPoints& points = range.Points();
+    // A file has one impedance for all ports. When theirs differ it holds what they see without a conversion.
+    const TFixtureSimulation& simulation = range.Simulation();
+    const double impedance = simulation.PortImpedance(first);
+    const bool common = !twoPorts || impedance == simulation.PortImpedance(second);
+    const TPairColumns results = common ? range.Points().Result : range.ResultsInSystem();
     for (TColumn& column : columns) {
-        column.Values.assign(points.Frequency.size(), Unmeasured);
+        column.Values.assign(static_cast<size_t>(results.Count()), Unmeasured);
         // Ports 3 and 4 only receive.
         if (column.S >= TPairColumns::Sources) continue;
-        for (int i = 0; i < points.Count(); ++i)
-            column.Values[static_cast<size_t>(i)] = points.Result.At(column.R, column.S, i);
+        for (int i = 0; i < results.Count(); ++i)
+            column.Values[static_cast<size_t>(i)] = results.At(column.R, column.S, i);
     }
-    return columns;
+    return {std::move(columns), common ? impedance : simulation.SystemZ0()};
 }
 
 TComplex NumbersOf(TComplex value, int format) noexcept {
@@ -104,14 +113,18 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     const bool twoPorts = HasTwoPorts(name, options);
     const bool isNamed = !twoPorts && options.SPort >= 0 && options.SPort < FRange.Instrument().Device.Facts().Sources;
     const int first = isNamed ? options.SPort : FSettings.SPort;
-    std::vector<TColumn> columns = MeasuredColumns(FRange, {FSettings.RPort, first}, twoPorts);
+    auto [columns, impedance] = MeasuredNetwork(FRange, {FSettings.RPort, first}, twoPorts);
     if (options.TouchTraceTransform && IsSParameter(FSettings)) {
         const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
-        const bool same = memory && memory->Settings().MeasMode == FSettings.MeasMode;
+        TComplexVector stored;
+        if (memory && memory->Settings().MeasMode == FSettings.MeasMode)
+            stored.assign(memory->Values().begin(), memory->Values().end());
+        if (IsReflection(FSettings))
+            for (TComplex& value : stored) value = ChangeImpedance(value, PortImpedance(FSettings.RPort), impedance);
         for (TColumn& column : columns) {
             // The memory holds the trace's own parameter.
             const bool own = column.R == FSettings.RPort && column.S == FSettings.SPort;
-            ProcessVector(column.Values, same && own ? memory->Values() : std::span<const TComplex>());
+            ProcessVector(column.Values, own ? stored : std::span<const TComplex>());
         }
     }
 
@@ -128,8 +141,7 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
         head += u'\t' + caption.leftJustified(CaptionWidth);
     }
     head += QStringLiteral("\r\n# %1 S %2 R %3\r\n")
-                .arg(QLatin1StringView(unit.Name), TouchstoneFormatKeyword(format),
-                     FormatGeneral(FRange.Kits().SystemZ0(), 6));
+                .arg(QLatin1StringView(unit.Name), TouchstoneFormatKeyword(format), FormatGeneral(impedance, 6));
 
     QByteArray text = ExportHead(FRange.Instrument().Device) + head.toUtf8();
     const std::vector<double>& frequencies = FRange.Points().Frequency;

@@ -124,8 +124,8 @@ TEST_F(CalKitsTest, MeasuredDataStandInForTheModel) {
     const std::vector<double> mhz{500, 1000, 1500, 2999, 3000, 4000, 2000, 1000};
     const std::vector<TComplex> open = Module.StandardResponse(Open, mhz), thru = Module.StandardResponse(Thru, mhz);
     for (size_t i = 0; i < mhz.size(); ++i) {
-        ExpectNear(open[i], onePort.InterpolateTwoPort(mhz[i]).S11, 1e-15);
-        ExpectNear(thru[i], twoPort.InterpolateTwoPort(mhz[i]).S21, 1e-15);
+        ExpectNear(open[i], onePort.ReflectionAt(std::array{mhz[i]})[0], 1e-15);
+        ExpectNear(thru[i], twoPort.TransmissionAt(std::array{mhz[i]})[0], 1e-15);
     }
     Standard(Open).SetUseDatabaseStd(false);
     EXPECT_EQ(Response(Open, 1000), TComplex(1));

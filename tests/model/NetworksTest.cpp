@@ -108,8 +108,8 @@ TEST(FixtParam, InterpolatesInFilesOfAnyOrder) {
         network.SetOnePortData(hz, s);
         EXPECT_EQ(network.PointCount(), std::ssize(mhz));
         for (double f = 0.25; f < 10; f += 0.25)
-            EXPECT_NEAR(network.InterpolateTwoPort(f).S11.real(), ScanFor(mhz, values, f), 1e-9) << f;
-        EXPECT_EQ(network.InterpolateTwoPort(2).S21, TComplex(0));
+            EXPECT_NEAR(network.ReflectionAt(std::array{f})[0].real(), ScanFor(mhz, values, f), 1e-9) << f;
+        EXPECT_EQ(network.TwoPortAt(std::array{2.0})[0].S21, TComplex(0));
     }
 }
 
@@ -117,12 +117,11 @@ TEST(FixtParam, HoldsWholeDataOrNone) {
     const std::vector<double> hz{1e6, 2e6, 3e6};
     const std::vector<TComplex> s{1, 2, 3}, tooFew{1, 2};
     TFixtParam network;
-    EXPECT_EQ(network.InterpolateTwoPort(1).S11, TComplex(1e-8));
+    EXPECT_EQ(network.ReflectionAt(std::array{1.0})[0], TComplex(1e-8));
     network.SetOnePortData(hz, tooFew);
     EXPECT_EQ(network.PointCount(), 0);
     network.SetTwoPortData(hz, s, s, tooFew, s);
     EXPECT_EQ(network.PointCount(), 0);
-    network.SetOnePortData(hz, s);
     EXPECT_EQ(network.PointCount(), 3);
 }
 
@@ -155,8 +154,9 @@ TEST(FixtParam, ReadsTouchstoneFiles) {
         EXPECT_EQ(network.ReadTouchstone(name), c.Points > 0);
         EXPECT_EQ(network.PointCount(), c.Points);
         if (c.Points == 0) continue;
-        ExpectNear(network.InterpolateTwoPort(1500).S11, c.S11);
-        ExpectNear(network.InterpolateTwoPort(1500).S21, c.S21);
+        const TTwoPort values = network.TwoPortAt(std::array{1500.0})[0];
+        ExpectNear(values.S11, c.S11);
+        ExpectNear(values.S21, c.S21);
     }
     EXPECT_FALSE(network.ReadTouchstone(folder.filePath(QStringLiteral("missing.s2p"))));
     EXPECT_FALSE(network.ReadTouchstone(QStringLiteral("/dev/zero")));
@@ -257,7 +257,7 @@ TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
     EXPECT_EQ(memory.GetStoredPointFrequency(200), -5);
     TFastIni ini;
     const auto section = QStringLiteral("Memory");
-    memory.SaveState(ini, section);
+    memory.SaveState(ini, section, range.Settings());
     EXPECT_EQ(ini.ReadSectionValues(section).size(), 3);
     range.SetSweepMode(TSweepMode::LIN);
     TMemoRange other(range, TMeasMode::S11, 0, 0);

@@ -116,17 +116,17 @@ TEST(Simulation, ImpedanceConversionKeepsTheImpedance) {
     channel.Range->SetZConversionImpedance(0, 0);
     EXPECT_EQ(channel.Range->GetZConversionImpedance(0), 1e-4);
     channel.Range->SetFOMState(true);
-    EXPECT_FALSE(channel.Range->Simulation().IsZConversionActive(0));
+    EXPECT_EQ(channel.Range->Simulation().PortImpedance(0), 50);
 }
 
 // A file with S11, S21, S12 and S22 from 200 to 1100 MHz.
 class TNetworkFile {
 public:
     template <class F>
-    explicit TNetworkFile(F network) {
+    explicit TNetworkFile(F network, int ohm = 50) {
         QFile file(Name);
         if (!file.open(QFile::WriteOnly)) return;
-        file.write("# MHz S RI R 50\n");
+        file.write("# MHz S RI R " + QByteArray::number(ohm) + "\n");
         for (int f = 200; f <= 1100; f += 10) {
             file.write(QByteArray::number(f));
             for (const TComplex value : network(f))
@@ -177,17 +177,137 @@ TEST(Simulation, NetworksAreTakenAwayAndAdded) {
     EXPECT_TRUE(range.Settings().EmbFile[1].isEmpty());
 }
 
-// The formulas for a chain of two-ports; the measured one has S12 = 1 and S22 = 0.
-TEST(Simulation, MismatchedNetworksReflectToo) {
-    constexpr double N11 = 0.1, N21 = 0.5, N12 = 0.4, N22 = 0.2;
-    const TNetworkFile network([](int) { return std::array<TComplex, 4>{N11, N21, N12, N22}; });
-    TMeasured first, second;
-    first.Range->SetEmbeddingFileName(0, network.Name);
-    ExpectNear(first.S11(), N11 + N21 * N12 * 0.5 / (1 - N22 * 0.5));
-    ExpectNear(first.S21(), N21 * 0.25 / (1 - N22 * 0.5));
-    second.Range->SetEmbeddingFileName(1, network.Name);
-    ExpectNear(second.S11(), 0.5 + 0.25 * N11);
-    ExpectNear(second.S21(), 0.25 * N21);
+// Two-ports one after the other, by their voltages and currents: what stands at the input is A V + B I and C V + D I of
+// what stands at the output.
+struct TChain {
+    TComplex A, B, C, D;
+
+    TChain(const std::array<TComplex, 4>& s, double z0) {
+        const auto& [s11, s21, s12, s22] = s;
+        A = ((1.0 + s11) * (1.0 - s22) + s12 * s21) / (2.0 * s21);
+        B = ((1.0 + s11) * (1.0 + s22) - s12 * s21) / (2.0 * s21) * z0;
+        C = ((1.0 - s11) * (1.0 - s22) - s12 * s21) / (2.0 * s21) / z0;
+        D = ((1.0 - s11) * (1.0 + s22) + s12 * s21) / (2.0 * s21);
+    }
+    TChain& operator*=(const TChain& next) {
+        const TChain first = *this;
+        A = first.A * next.A + first.B * next.C;
+        B = first.A * next.B + first.B * next.D;
+        C = first.C * next.A + first.D * next.C;
+        D = first.C * next.B + first.D * next.D;
+        return *this;
+    }
+    TComplex Input(TComplex load) const { return (A * load + B) / (C * load + D); }
+};
+
+TComplex Reflection(TComplex ohm, double z0) {
+    return (ohm - z0) / (ohm + z0);
+}
+
+TEST(Simulation, DevicesReadAsBetweenRealFixturesAndPorts) {
+    const std::array<TComplex, 4> fixture{TComplex(0.1, 0.2), std::polar(0.7, -1.0), std::polar(0.7, -1.0), -0.25};
+    const std::array<TComplex, 4> filter{TComplex(0.3, -0.2), std::polar(0.6, 2.0), std::polar(0.6, 2.0), 0};
+    const std::array<TComplex, 4> amplifier{TComplex(0.3, -0.2), std::polar(4.0, 2.0), std::polar(0.25, 2.0), 0};
+    const struct {
+        const char* Name;
+        const std::array<TComplex, 4>& Device;
+        bool Fixtures[2];
+        int FixtureOhm;
+        double Ports[2];
+    } cases[] = {
+        {"behind a fixture", filter, {true, false}, 50, {50, 50}},
+        {"between two", filter, {true, true}, 50, {50, 50}},
+        {"at other ports", filter, {false, false}, 50, {75, 100}},
+        {"an amplifier at other ports", amplifier, {false, false}, 50, {100, 75}},
+        {"between fixtures at other ports", filter, {true, true}, 50, {75, 20}},
+        {"an amplifier between fixtures at other ports", amplifier, {true, true}, 50, {20, 75}},
+        {"fixtures of another system", filter, {true, true}, 75, {50, 50}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Name);
+        const TNetworkFile file([&](int) { return fixture; }, c.FixtureOhm);
+        TMeasured channel(c.Device[0], c.Device[1]);
+        TRange& range = *channel.Range;
+        TChain chain(c.Device, 50);
+        if (c.Fixtures[1]) chain *= TChain(fixture, c.FixtureOhm);
+        if (c.Fixtures[0]) {
+            TChain all(fixture, c.FixtureOhm);
+            chain = all *= chain;
+        }
+        for (int port = 0; port < 2; ++port) {
+            if (c.Fixtures[port]) range.SetEmbeddingFileName(port, file.Name);
+            range.SetZConversionImpedance(port, c.Ports[port]);
+        }
+        range.SetZConversionEnabled(true);
+        const auto [z1, z2] = c.Ports;
+        ExpectNear(channel.S11(), Reflection(chain.Input(z2), z1));
+        ExpectNear(channel.S21(), 2 * std::sqrt(z1 * z2) / (chain.A * z2 + chain.B + z1 * (chain.C * z2 + chain.D)));
+    }
+
+    // A load behind a fixture that is taken away, from a system of 75 ohm to ports of 100.
+    const TNetworkFile file([&](int) { return fixture; });
+    const TComplex load(30, 40);
+    TMeasured channel(Reflection(TChain(fixture, 50).Input(load), 75), 0);
+    channel.Kits.SetSystemZ0(75);
+    EXPECT_TRUE(channel.Range->SetDeembeddingFileName(0, file.Name));
+    ExpectNear(channel.S11(), Reflection(load, 75), 1e-7);
+    channel.Range->SetZConversionImpedance(0, 100);
+    channel.Range->SetZConversionEnabled(true);
+    ExpectNear(channel.S11(), Reflection(load, 100), 1e-7);
+    ExpectNear(channel.Range->ResultsInSystem().At(0, 0, 0), Reflection(load, 75), 1e-7);
+}
+
+// Analyzers that drive one port only write such files.
+TEST(Simulation, FixturesNeedToBeKnownBothWays) {
+    const TNetworkFile measured([](int) { return std::array<TComplex, 4>{0.1, 0.9, Unmeasured, Unmeasured}; });
+    const TNetworkFile isolator([](int) { return std::array<TComplex, 4>{0.1, 0.9, 0, 0.1}; });
+    TMeasured channel;
+    EXPECT_TRUE(channel.Range->SetEmbeddingFileName(0, isolator.Name));
+    EXPECT_FALSE(channel.Range->SetEmbeddingFileName(0, measured.Name));
+    EXPECT_FALSE(channel.Range->Settings().EmbEnabled[0]);
+    ExpectNear(channel.S11(), 0.5);
+}
+
+TEST(Simulation, PointsWithoutAReadingStayWithoutOne) {
+    const TNetworkFile line(Line);
+    TChannel channel;
+    TRange& range = *channel.Range;
+    range.SetPoints(2);
+    range.SetZConversionImpedance(0, 75);
+    range.SetZConversionEnabled(true);
+    range.SetPortExtensionsEnabled(true);
+    range.SetExtLossAtDC(60);
+    range.SetEmbeddingFileName(0, line.Name);
+    range.SetPointCorrectedValue(0, 0, 0, 0);  // a perfect load is a reading
+    range.FinishPoint(0, 0);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(range.Points().Result.At(0, 0, 1), Unmeasured);
+        EXPECT_EQ(range.Points().Result.At(1, 0, 1), Unmeasured);
+        ExpectNear(range.Points().Result.At(0, 0, 0), -0.2, 0.05);
+        range.ReapplyFixtureSimulation();
+    }
+}
+
+// A doubler: port 1 works at 250 and 1000 MHz, port 2 at 500 and 2000 MHz.
+TEST(Simulation, PortsAreExtendedAtTheirOwnFrequencies) {
+    TMeasured channel;
+    TRange& range = *channel.Range;
+    range.SetFOMMultiplier(1, 2);
+    range.SetFOMState(true);
+    range.SetPortExtensionsEnabled(true);
+    for (int port = 0; port < 2; ++port) {
+        range.SetPortExtension(port, 1e-9);
+        range.SetExtSelectPort(port);
+        range.SetExtFreq1(250);
+        range.SetExtLoss1(1);
+        range.SetExtLoss1Enabled(true);
+    }
+    range.SetPointCorrectedValue(0, 0, 0.5, 0);
+    range.SetPointCorrectedValue(1, 0, 0.25, 0);
+    range.FinishPoint(0, 0);
+    ExpectNear(channel.S11(), -0.5 * std::pow(10, 2.0 / 20));
+    // Waves of two frequencies have no common phase.
+    ExpectNear(channel.S21(), 0.25 * std::pow(10, (1 + std::sqrt(2.0)) / 20));
 }
 
 TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
@@ -221,6 +341,13 @@ TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
     ExpectNear(four.Range->Points().Result.At(2, 0, 0), -1);
     ExpectNear(four.Range->Points().Result.At(2, 1, 0), -1);
     EXPECT_FALSE(four.Range->Points().Result.Has(0, 0));
+
+    // A change between the two goes into the point once.
+    four.Range->FinishPoint(0, 0);
+    four.Range->SetExtLossAtDC(20);
+    EXPECT_NEAR(std::abs(four.Range->Points().Result.At(2, 0, 0)), 10, 1e-9);
+    four.Range->FinishPoint(1, 0);
+    EXPECT_NEAR(std::abs(four.Range->Points().Result.At(2, 0, 0)), 10, 1e-9);
 }
 
 TEST(Simulation, MeasuredDataComeBackFromTheirBlock) {

@@ -105,9 +105,36 @@ TEST(Exports, WriteTouchstoneFiles) {
         for (int format = 0; format < 3; ++format) {
             trace.SaveTouchstone(model.Name, {.TouchType = 1, .TouchFormat = format, .TouchUnit = unit});
             ASSERT_TRUE(network.ReadTouchstone(model.Name + u".s2p"_s));
-            const TTwoPort s = network.InterpolateTwoPort(150);
+            const TTwoPort s = network.TwoPortAt(std::array{150.0})[0];
             EXPECT_LE(std::abs(s.S11 - 0.5) + std::abs(s.S21 - TComplex(0, -0.1)) + std::abs(s.S12) + std::abs(s.S22),
                       1e-8);
+        }
+    }
+}
+
+// A load of 150 ohm at port 1. A file has one impedance for both ports: when theirs differ nothing is converted.
+TEST(Exports, NameTheImpedanceOfTheirNumbers) {
+    TExport model;
+    model.Sweep(0.5, 0);
+    const struct {
+        int Type;
+        double Port1, Port2;
+        const char* Resistance;
+        double S11;
+    } cases[] = {
+        {0, 75, 50, "75", 1.0 / 3}, {1, 75, 75, "75", 1.0 / 3}, {1, 75, 50, "50", 0.5}, {1, 50, 75, "50", 0.5}};
+    model.Range.SetZConversionEnabled(true);
+    model.Trace.Memories().MemorizeData();
+    for (const auto& c : cases) {
+        model.Range.SetZConversionImpedance(0, c.Port1);
+        model.Range.SetZConversionImpedance(1, c.Port2);
+        for (const bool processed : {false, true}) {
+            // Subtracted from itself nothing is left, whatever both are relative to.
+            model.Trace.SetDataMath(processed ? TDataMath::Subtract : TDataMath::Off);
+            model.Trace.SaveTouchstone(model.Name, {.TouchType = c.Type, .TouchTraceTransform = processed});
+            const QList<QByteArray> lines = model.Read(c.Type == 1 ? u".s2p"_s : u".s1p"_s).split('\n');
+            EXPECT_EQ(lines[4], QByteArray("# HZ S RI R ") + c.Resistance + '\r');
+            EXPECT_NEAR(lines[5].split('\t')[1].toDouble(), processed ? 0 : c.S11, 1e-8);
         }
     }
 }
@@ -122,7 +149,7 @@ TEST(Exports, WriteProcessedParametersOnRequest) {
     TFixtParam network;
     ASSERT_TRUE(network.ReadTouchstone(model.Name + u".s2p"_s));
     // The memory belongs to S11 alone.
-    const TTwoPort s = network.InterpolateTwoPort(150);
+    const TTwoPort s = network.TwoPortAt(std::array{150.0})[0];
     EXPECT_LE(std::abs(s.S11 - TComplex(0, -1)), 1e-8);
     EXPECT_LE(std::abs(s.S21 + 0.1), 1e-8);
 }

@@ -3,6 +3,7 @@
 
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
+#include "foundation/Files.h"
 #include "tests/traces/Model.h"
 #include "traces/MemoryTrace.h"
 #include "traces/TraceNames.h"
@@ -199,7 +200,7 @@ TEST(Memories, OfNarrowSpansKeepTheirGroupDelay) {
 TEST(Memories, FollowTheImpedancesOfTheirTrace) {
     TModel model;
     model.SetTenPoints();
-    model.Sweep(0.5, 0.5);
+    model.Sweep(0.5, 0);
     model.Trace.SetFormat(TTraceFormat::REAL);
     model.Trace.SetConversionOn(true);
     model.Trace.Memories().MemorizeData();
@@ -207,9 +208,45 @@ TEST(Memories, FollowTheImpedancesOfTheirTrace) {
     EXPECT_NEAR(memory.GetFormattedValue(0), 150, 1e-9);
     model.Kits.SetSystemZ0(75);
     EXPECT_NEAR(memory.GetFormattedValue(0), 225, 1e-9);
+    // What was measured is the same at other ports, and so is what is measured there.
     model.Range.SetZConversionImpedance(0, 100);
     model.Range.SetZConversionEnabled(true);
-    EXPECT_NEAR(memory.GetFormattedValue(0), 300, 1e-9);
+    EXPECT_NEAR(memory.GetFormattedValue(0), 225, 1e-9);
+    model.Trace.Memories().MemorizeData();
+    const TMemoryTrace& converted = *model.Trace.Memories().GetActive();
+    for (const bool on : {true, false}) {
+        model.Range.SetZConversionEnabled(on);
+        // A Smith chart shows both at one place.
+        for (const TMemoryTrace* const each : {&memory, &converted}) {
+            EXPECT_NEAR(std::abs(each->GetSDataPoint(0) - model.Trace.GetSDataPoint(0)), 0, 1e-9) << on;
+            EXPECT_NEAR(each->GetFormattedValue(0), 225, 1e-9) << on;
+        }
+    }
+
+    TFastIni ini;
+    model.View.SaveChannelState(ini, u"Channel"_s, TSaveType::State);
+    TModel other;
+    other.Kits.SetSystemZ0(75);
+    other.View.LoadChannelState(ini, u"Channel"_s, TSaveType::State, false);
+    const TMemoryList& memories = other.View.TraceList().Active().Memories();
+    for (int i = 0; i < 2; ++i) EXPECT_NEAR(memories.GetItem(i)->GetFormattedValue(0), 225, 1e-3) << i;
+}
+
+// It was measured without the frequency offset that the channel has now.
+TEST(Memories, AreGatedAfterARecallWithAFrequencyOffset) {
+    TModel model;
+    model.SetTenPoints();
+    model.Trace.SetGatingOn(true);
+    model.Sweep(0.5, 0.5);
+    model.Trace.Memories().MemorizeData();
+    model.Range.SetFOMState(true);
+    TFastIni ini;
+    model.View.SaveChannelState(ini, u"Channel"_s, TSaveType::State);
+    TModel other;
+    other.View.LoadChannelState(ini, u"Channel"_s, TSaveType::State, false);
+    const double before = model.Trace.Memories().GetActive()->GetFormattedValue(4);
+    EXPECT_LT(before, -5);
+    EXPECT_NEAR(other.View.TraceList().Active().Memories().GetActive()->GetFormattedValue(4), before, 1e-3);
 }
 
 TEST(Memories, ComeFromTouchstoneFiles) {
@@ -231,5 +268,28 @@ TEST(Memories, ComeFromTouchstoneFiles) {
         trace.SetMeasType(mode);
         ASSERT_TRUE(trace.Memories().AddMemoryFromTouchstone(network));
         EXPECT_NEAR(trace.Memories().GetActive()->GetSDataPoint(4).real(), value, 1e-12);
+    }
+}
+
+// 150 ohm, whatever the file and the ports are relative to.
+TEST(Memories, ReadTheImpedanceOfTheirFile) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath(u"load.s1p"_s);
+    TModel model;
+    model.SetTenPoints();
+    model.Trace.SetFormat(TTraceFormat::SMIT);
+    for (const bool converted : {false, true}) {
+        model.Range.SetZConversionImpedance(0, 100);
+        model.Range.SetZConversionEnabled(converted);
+        for (const char* const data : {"50\n100 0.5 0\n1000 0.5 0\n", "450\n100 -0.5 0\n1000 -0.5 0\n"}) {
+            WriteWholeFile(name, QByteArray("# MHz S RI R ") + data);
+            ASSERT_TRUE(model.Trace.Memories().LoadMemoryFromFile(name));
+            const TComplex value = model.Trace.Memories().GetActive()->GetFormattedPoint(4);
+            EXPECT_NEAR(model.Trace.FormatPointPair(value).real(), 150, 1e-9);
+            TFixtParam network;
+            ASSERT_TRUE(network.ReadTouchstone(name));
+            model.Range.SetPointsFromNetwork(network);
+            EXPECT_NEAR(model.Trace.FormatPointPair(model.Trace.GetSDataPoint(4)).real(), 150, 1e-9);
+        }
     }
 }

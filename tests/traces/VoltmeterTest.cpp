@@ -66,6 +66,22 @@ TEST(Voltmeter, ShowsItInEveryFormat) {
     }
 }
 
+// 100 ohm at port 1, or between the ports.
+TEST(Voltmeter, ReadsTheSameImpedanceAtAnyPorts) {
+    TVoltmeter model;
+    model.View.SetVVMFormatName(u"IMP"_s);
+    for (const auto& [type, s11, s21] : {std::tuple("S11", 1.0 / 3, 0.0), {"S21", 0.5, 0.5}}) {
+        model.View.SetVVMTypeName(QLatin1StringView(type));
+        model.Measure(s11, s21, 1, 1);
+        for (const double ohm : {50, 75}) {
+            model.Range.SetZConversionImpedance(0, ohm);
+            model.Range.SetZConversionEnabled(true);
+            model.ExpectShown(100, 0);
+        }
+        model.Range.SetZConversionEnabled(false);
+    }
+}
+
 TEST(Voltmeter, KeepsAReferenceAndATable) {
     TVoltmeter model;
     TRangeView& view = model.View;

@@ -18,6 +18,7 @@ namespace {
 
 // The networks that are taken away from the ports, and those that are added to them.
 struct TNetworkKeys {
+    TNetworkUse Use;
     QString Opener;
     QString Port;  // with the number of the port, then "On" or "File"
     std::array<bool, 4> TRangeSettings::*Enabled;
@@ -30,10 +31,10 @@ struct TNetworkKeys {
 
 const std::array<TNetworkKeys, 2>& NetworkKeys() {
     static const std::array<TNetworkKeys, 2> keys{{
-        {u"btDeEmbedding"_s, u"btDeembPort"_s, &TRangeSettings::DeembEnabled, &TRangeSettings::DeembFile,
-         &TRange::SetDeembeddingEnabled, &TRange::SetDeembeddingFileName},
-        {u"btEmbedding"_s, u"btEmbPort"_s, &TRangeSettings::EmbEnabled, &TRangeSettings::EmbFile,
-         &TRange::SetEmbeddingEnabled, &TRange::SetEmbeddingFileName},
+        {TNetworkUse::Deembedding, u"btDeEmbedding"_s, u"btDeembPort"_s, &TRangeSettings::DeembEnabled,
+         &TRangeSettings::DeembFile, &TRange::SetDeembeddingEnabled, &TRange::SetDeembeddingFileName},
+        {TNetworkUse::Embedding, u"btEmbedding"_s, u"btEmbPort"_s, &TRangeSettings::EmbEnabled,
+         &TRangeSettings::EmbFile, &TRange::SetEmbeddingEnabled, &TRange::SetEmbeddingFileName},
     }};
     return keys;
 }
@@ -54,7 +55,7 @@ void ShowFixtures(const TMainModule& main) {
         for (int port = 0; port < 4; ++port) {
             const auto at = static_cast<size_t>(port);
             const QString& file = (settings.*keys.File)[at];
-            show.Enable(keys.Key(port, u"On"_s), !file.isEmpty());
+            show.Enable(keys.Key(port, u"On"_s), range.Simulation().Network(keys.Use, port).PointCount() > 0);
             show.OnOff(keys.Key(port, u"On"_s), (settings.*keys.Enabled)[at]);
             show.Text(keys.Key(port, u"File"_s), file.isEmpty() ? u"-"_s : QFileInfo(file).fileName());
         }
@@ -84,7 +85,7 @@ void AddFixtureKeys(TMainModule& main) {
                                          u"2-Port Touchstone files (*.s2p);;All files (*.*)"_s, false);
             if (name.isEmpty()) return;
             // The channel gives its present network up for a wrong file.
-            if (!TFixtParam().ReadTouchstone2Port(name))
+            if (!TFixtParam().ReadFixture(name))
                 throw TFileError(TranslateText(u"Invalid Touchstone File Format"_s) + u'\n' + name);
             (edited.*network.SetFile)(key->Tag(), name);
         });
