@@ -35,6 +35,21 @@ double Wrapped(double phase) {
     return std::remainder(phase, 2 * pi);
 }
 
+// The readings of a standard. What the channel takes away from the port as a fixture network is no part of the
+// extension: the standard reads as if it weren't there.
+TComplexVector ReadingsOf(const TRange& range, int port, TExtStandard standard) {
+    const std::span<const TComplex> measured = range.Points().Corrected.Column(port, port);
+    TComplexVector readings(measured.begin(), measured.end());
+    const TFixtureSimulation& simulation = range.Simulation();
+    if (readings.empty() || !simulation.IsNetworkActive(TNetworkUse::Deembedding, port)) return readings;
+    const double z0 = simulation.SystemZ0(), end = standard == TExtStandard::Short ? -1 : 1;
+    const TFixtParam& fixture = simulation.Network(TNetworkUse::Deembedding, port);
+    size_t i = 0;
+    for (const TTwoPort& s : fixture.TwoPortAt(range.Points().Frequency, z0, {z0, z0}))
+        readings[i++] *= end / (s.S11 + s.S12 * s.S21 * end / (1.0 - s.S22 * end));
+    return readings;
+}
+
 template <class TSettings, class F>
 void ForEachSetting(TSettings& s, F visit) {
     const TAutoExtSettings def;
@@ -102,10 +117,14 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
     if (!frame) co_return false;
     const int port = Port();
     TRangeView& view = FProcedures.Channels.ActiveChannelView();
-    if (view.Range().Settings().FOMState)
-        throw TAbortError(
-            RemoteErrors::Execution.Number,
-            TranslateText(QStringLiteral("The port extension cannot be measured with a frequency offset")));
+    const auto refuseWhen = [](bool impossible, const QString& reason) {
+        if (impossible) throw TAbortError(RemoteErrors::Execution.Number, TranslateText(reason));
+    };
+    refuseWhen(view.Range().Settings().FOMState,
+               QStringLiteral("The port extension cannot be measured with a frequency offset"));
+    const std::vector<double>& frequencies = view.Range().Points().Frequency;
+    refuseWhen(SameValue(frequencies.front(), frequencies.back()),
+               QStringLiteral("The port extension cannot be measured at a single frequency"));
     FCalibrator.CheckSignal();
     TMarkerList& markers = FProcedures.Channels.ActiveMarkerList();
     if (FSettings.Method == TAutoExtMethod::ActiveMarker && !markers.GetActiveMarker()) markers.AddMarker();
@@ -119,10 +138,9 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
     const bool wanted = !readings.Frequency.empty();  // nobody has reset them meanwhile
     readings = {};
     FCalibrator.CheckSignal();
-    const std::span<const TComplex> measured = range.Points().Corrected.Column(port, port);
-    if (!done || !wanted || measured.size() < 2) co_return false;
-    readings = {range.Points().Frequency, {measured.begin(), measured.end()}};
-    co_return true;
+    if (!done || !wanted) co_return false;
+    readings = {range.Points().Frequency, ReadingsOf(range, port, standard)};
+    co_return IsDone(standard, port);
 }
 
 void TAutoPortExtension::Reset() {
@@ -166,11 +184,20 @@ std::optional<TAutoPortExtension::TFound> TAutoPortExtension::Find(const TReadin
     }
 
     TFound found;
-    found.Delay = FitLine(x, lag).Slope / (2 * pi);
+    const TLineFit line = FitLine(x, lag);
+    found.Delay = line.Slope / (2 * pi);
     if (atMarker) {
-        // The phase itself tells the delay much better than its slope, but for whole periods.
-        const double expected = 2 * pi * start * found.Delay - (standard == TExtStandard::Short ? pi : 0);
-        found.Delay -= Wrapped(expected - lag[0]) / (2 * pi * start);
+        // Where the line begins, at frequency 0, is known but for whole turns. So the phases themselves tell the delay,
+        // much better than their slope does.
+        const double atZero = line.Intercept - line.Slope * start;
+        const double origin = atZero - Wrapped(atZero + (standard == TExtStandard::Short ? pi : 0));
+        double product = 0, square = 0;
+        for (size_t i = 0; i < x.size(); ++i) {
+            const double f = start + x[i];
+            product += f * (lag[i] - origin);
+            square += f * f;
+        }
+        found.Delay = product / square / (2 * pi);
         found.Frequency1 = found.Frequency2 = (low + high) / 2;
     } else {
         found.Frequency1 = low + (high - low) / 4;

@@ -271,6 +271,63 @@ TEST(PortExtension, FindsWhatLiesBetweenThePortAndTheDevice) {
     }
 }
 
+// Near the start the phases of single points tell next to nothing.
+TEST(PortExtension, IsRightAtAMarkerNearTheStart) {
+    TBench bench(0);
+    bench.Ask("SENS:FREQ:STAR 1MHZ;STOP 1.3GHZ;:SENS:SWE:POIN 201");
+    bench.Calibrate("SOLT1 1", "sol", Isolator());
+    bench.Analyzer.SetNoise(true);
+    bench.Ask("SOUR:POW -20;:SENS:BWID 30000;:SENS:CORR:EXT:AUTO:CONF AMKR;:CALC:MARK1 ON;:CALC:MARK1:X 40MHZ");
+    for (const char* const standard : {"OPEN", "SHOR"}) {
+        const bool open = *standard == 'O';
+        for (int i = 0; i < 5; ++i) {
+            bench.Analyzer.Connect(Duts::Chain(Duts::Line(300), open ? Duts::Open() : Duts::Short()), 1);
+            bench.Ask(std::string("SENS:CORR:EXT:AUTO:MEAS ") + standard + ";:SENS:CORR:EXT:AUTO:SAVE");
+            EXPECT_NEAR(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")) * 1e12, 300, 1) << standard;
+        }
+    }
+    EXPECT_EQ(bench.Errors(), "");
+}
+
+// A line, a mismatched fixture whose network is known, and the device.
+TEST(PortExtension, LeavesOutTheFixtureThatIsTakenAwayAnyway) {
+    TBench bench(0);
+    bench.Calibrate("SOLT1 1", "sol", Isolator());
+    const TDut line = Duts::Line(200), fixture = Duts::Random(2, 9), device = Duts::Random(1, 4);
+    QByteArray file = "# MHz S RI R 50\n";
+    for (const double f : bench.Program.Range.Points().Frequency) {
+        const TScattering s = fixture.S(f);
+        file += QByteArray::number(f, 'g', 12);
+        for (const TComplex value : {s[0][0], s[1][0], s[0][1], s[1][1]})
+            file += ' ' + QByteArray::number(value.real(), 'g', 12) + ' ' + QByteArray::number(value.imag(), 'g', 12);
+        file += '\n';
+    }
+    WriteWholeFile(DataFolder(u"FixtureSim") + QStringLiteral("fixture.s2p"), file);
+    bench.Ask("CALC:FSIM:SEND:DEEM:PORT1:USER:FIL 'fixture.s2p'");
+    EXPECT_EQ(bench.Client->Ask("CALC:FSIM:SEND:DEEM:PORT1:STAT?"), "1");
+    for (const char* const method : {"CSPN", "AMKR"}) {
+        bench.Analyzer.Connect(Duts::Chain(line, Duts::Chain(fixture, Duts::Open())), 1);
+        bench.Ask(std::string("SENS:CORR:EXT:AUTO:CONF ") + method + ";MEAS OPEN;SAVE");
+        EXPECT_NEAR(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")) * 1e12, 200, 1e-3) << method;
+        bench.Analyzer.Connect(Duts::Chain(line, Duts::Chain(fixture, device)), 1);
+        EXPECT_LT(bench.Difference(1, [&](double f) { return device.S(f)[0][0]; }), 1e-5) << method;
+    }
+    EXPECT_EQ(bench.Errors(), "");
+}
+
+TEST(PortExtension, NeedsMoreThanOneFrequency) {
+    TBench bench(0);
+    bench.Ask("SENS:CORR:EXT:PORT1:TIME 1E-9");
+    for (const char* const sweep : {"SENS:SWE:TYPE POW", "SENS:SWE:TYPE LIN;:SENS:FREQ:CENT 500MHZ;SPAN 0"}) {
+        bench.Ask(sweep);
+        EXPECT_EQ(bench.Errors(), "");
+        bench.Ask("SENS:CORR:EXT:AUTO:MEAS OPEN");
+        EXPECT_EQ(bench.Errors().substr(0, 4), "-200") << sweep;
+        bench.Ask("SENS:CORR:EXT:AUTO:SAVE");
+        EXPECT_EQ(std::stod(bench.Client->Ask("SENS:CORR:EXT:PORT1:TIME?")), 1e-9);
+    }
+}
+
 TEST(Calibration, TakesOnlyPortsThatTheAnalyzerHas) {
     for (const auto& [model, good, bad] :
          {std::tuple(0, std::vector{"SOLT1 1", "THRU 2,1"}, std::vector{"SOLT1 2", "OPEN 0", "ERES 1,2", "THRU 1,1"}),
