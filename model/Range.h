@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QByteArrayView>
 #include <QString>
+#include <QStringList>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -20,6 +21,9 @@
 #include "model/PowerAdjust.h"
 #include "model/RangeSettings.h"
 #include "model/SweepContent.h"
+
+// What the point data of a state hold.
+enum class TPointValues { Corrected, Results };
 
 // The stimulus of a channel and its measured points.
 //
@@ -289,12 +293,15 @@ public:
     // ---- State and data
 
     void SaveRangeState(TFastIni& ini, const QString& section) const;
-    // Values outside their limits are limited. One new list, one OnChange.
-    void LoadRangeState(const TFastIni& ini, const QString& section);
+    // Values outside their limits are limited. One new list, one OnChange. Returns the files of fixture networks that
+    // cannot be read: those networks are off now, and their names stay.
+    QStringList LoadRangeState(const TFastIni& ini, const QString& section);
 
-    // The measured values as a block of state files. A block for another number of points is refused.
-    QByteArray WritePointData() const;
-    bool ReadPointData(QByteArrayView data);
+    // The measured values as a block of state files: nothing before there is a whole sweep. A block for another number
+    // of points is refused. From corrected values the results follow as from measured ones; results stay as they were
+    // saved.
+    QByteArray WritePointData(TPointValues kind) const;
+    bool ReadPointData(QByteArrayView data, TPointValues kind);
 
     // Port 1 of a network file is the port that a pair measures from, port 2 the one that it measures at. A reflection
     // goes with the first transmission from its port.
@@ -370,7 +377,7 @@ private:
     void SetPortEnd(size_t p, double mhz, double end, double otherEnd);
     void SetNetworkEnabled(TNetworkUse use, int p, bool value);
     bool SetNetworkFileName(TNetworkUse use, int p, const QString& fileName);
-    bool LoadNetworkFile(TNetworkUse use, int p, const QString& fileName);
+    QStringList ReadNetworks();
     TSegment* SegmentRow(int b) noexcept;
 
     // Updates.
@@ -388,6 +395,7 @@ private:
     void FillPowersAndFilters();
     void RecomputeResults();
     void ComputeResults(TPairColumns& results, const TPortImpedances& ohm) const;
+    qsizetype PointDataSize() const noexcept;
 
     TCalKitsModule& FKits;
     TListener FKitsListener;

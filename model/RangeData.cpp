@@ -7,12 +7,6 @@
 
 // The results of the points: how they follow from the corrected values, and other places that they come from.
 
-namespace {
-
-constexpr qsizetype PointDataSize = 32;
-
-}  // namespace
-
 void TRange::FinishPoint(int s, int i) {
     TFPoints& points = MutablePoints();
     if (!FRecalled.empty()) FRecalled[static_cast<size_t>(i)] = false;
@@ -80,41 +74,56 @@ void TRange::ReapplyFixtureSimulation() {
     OnDataUpdated();
 }
 
-QByteArray TRange::WritePointData() const {
+// A record for each point, of single-precision numbers: the values of the measured pairs, the magnitudes of their raw
+// readings and of the reference readings, the levels.
+QByteArray TRange::WritePointData(TPointValues kind) const {
     const TFPoints& points = Points();
+    if (!HasResult() || (kind == TPointValues::Corrected && !FRecalled.empty())) return {};
+    const TPairColumns& values = kind == TPointValues::Results ? points.Result : points.Corrected;
+    const auto sources = static_cast<size_t>(Facts().Sources);
     QByteArray block;
-    block.reserve(points.Count() * PointDataSize);
+    block.reserve(points.Count() * PointDataSize());
     const auto add = [&](double value) { AppendNumber(block, static_cast<float>(value)); };
     for (int i = 0; i < points.Count(); ++i) {
-        const TComplex s11 = points.Result.At(0, 0, i), s21 = points.Result.At(1, 0, i);
-        for (const double value : {s11.real(), s11.imag(), s21.real(), s21.imag(), std::abs(points.Raw.At(0, 0, i)),
-                                   std::abs(points.Raw.At(1, 0, i)), std::abs(points.Aux[0][static_cast<size_t>(i)]),
-                                   points.Level[0][static_cast<size_t>(i)]})
-            add(value);
+        for (const auto [r, s] : Facts().MeasuredPairs) {
+            const TComplex value = values.At(r, s, i);
+            add(value.real());
+            add(value.imag());
+        }
+        for (const auto [r, s] : Facts().MeasuredPairs) add(std::abs(points.Raw.At(r, s, i)));
+        for (size_t s = 0; s < sources; ++s) add(std::abs(points.Aux[s][static_cast<size_t>(i)]));
+        for (size_t s = 0; s < sources; ++s) add(points.Level[s][static_cast<size_t>(i)]);
     }
     return block;
 }
 
-bool TRange::ReadPointData(QByteArrayView data) {
+qsizetype TRange::PointDataSize() const noexcept {
+    return static_cast<qsizetype>(sizeof(float)) * (3 * std::ssize(Facts().MeasuredPairs) + 2 * Facts().Sources);
+}
+
+bool TRange::ReadPointData(QByteArrayView data, TPointValues kind) {
     TFPoints& points = MutablePoints();
-    if (data.size() / PointDataSize != points.Count()) return false;
+    if (data.isEmpty() || data.size() != points.Count() * PointDataSize()) return false;
+    const auto sources = static_cast<size_t>(Facts().Sources);
+    qsizetype at = 0;
+    const auto next = [&]() -> double {
+        return NumberAt<float>(data, std::exchange(at, at + qsizetype{sizeof(float)}));
+    };
     for (int i = 0; i < points.Count(); ++i) {
-        const auto number = [&](int n) -> double { return NumberAt<float>(data, i * PointDataSize + n * 4); };
-        const TComplex s11(number(0), number(1)), s21(number(2), number(3));
-        points.Corrected.Set(0, 0, i, s11);
-        points.Corrected.Set(1, 0, i, s21);
-        points.Result.Set(0, 0, i, s11);
-        points.Result.Set(1, 0, i, s21);
-        points.Raw.Set(0, 0, i, number(4));
-        points.Raw.Set(1, 0, i, number(5));
-        points.Aux[0][static_cast<size_t>(i)] = number(6);
-        points.Level[0][static_cast<size_t>(i)] = number(7);
+        for (const auto [r, s] : Facts().MeasuredPairs) {
+            const double real = next();
+            points.Corrected.Set(r, s, i, {real, next()});
+        }
+        for (const auto [r, s] : Facts().MeasuredPairs) points.Raw.Set(r, s, i, next());
+        for (size_t s = 0; s < sources; ++s) points.Aux[s][static_cast<size_t>(i)] = next();
+        for (size_t s = 0; s < sources; ++s) points.Level[s][static_cast<size_t>(i)] = next();
     }
-    FRecalled.assign(points.Frequency.size(), true);
-    ++FDataRevision;
+    // Results hold already what was done to them when they were measured.
+    points.Result = points.Corrected;
+    FRecalled.assign(kind == TPointValues::Results && FSimulation.IsActive() ? points.Frequency.size() : 0, true);
     FComplete = true;
     FOutdated = false;
-    FirePoints();
+    ReapplyFixtureSimulation();
     return true;
 }
 

@@ -105,17 +105,24 @@ void TRange::SetNetworkEnabled(TNetworkUse use, int port, bool value) {
     OnChange();
 }
 
-bool TRange::LoadNetworkFile(TNetworkUse use, int port, const QString& fileName) {
-    const auto [enabled, name] = NetworkSettings(FSettings, use, PortIndex(port));
-    const bool read = FSimulation.ReadNetwork(use, port, fileName);
-    name = read ? fileName : QString();
-    return read;
+QStringList TRange::ReadNetworks() {
+    QStringList missing;
+    for (const TNetworkUse use : {TNetworkUse::Deembedding, TNetworkUse::Embedding}) {
+        for (int port = 0; port < 2; ++port) {
+            const auto [enabled, name] = NetworkSettings(FSettings, use, PortIndex(port));
+            if (FSimulation.ReadNetwork(use, port, name)) continue;
+            if (enabled && !name.isEmpty()) missing += name;
+            enabled = false;
+        }
+    }
+    return missing;
 }
 
 bool TRange::SetNetworkFileName(TNetworkUse use, int port, const QString& fileName) {
-    const bool read = LoadNetworkFile(use, port, fileName);
-    std::get<0>(NetworkSettings(FSettings, use, PortIndex(port))) = read;
+    const auto [enabled, name] = NetworkSettings(FSettings, use, PortIndex(port));
+    enabled = FSimulation.ReadNetwork(use, port, fileName);
+    name = enabled ? fileName : QString();
     ReapplyFixtureSimulation();
     OnChange();
-    return read;
+    return enabled;
 }

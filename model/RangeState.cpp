@@ -100,17 +100,14 @@ void TRange::SaveRangeState(TFastIni& ini, const QString& section) const {
     ForEachSetting(1, FSettings, Instrument(), write);
 }
 
-void TRange::LoadRangeState(const TFastIni& ini, const QString& section) {
+QStringList TRange::LoadRangeState(const TFastIni& ini, const QString& section) {
     const TSettingReader read{ini, section};
     ForEachSetting(0, FSettings, Instrument(), read);
     FSettings.Segments = ReadSegments(ini, section, Instrument());
     ForEachSetting(1, FSettings, Instrument(), read);
     FSettings.MaxFrequency = std::max(FSettings.MaxFrequency, FSettings.MinFrequency);
-    // A file that cannot be read takes its name away; the switch stays as it was saved.
-    for (int p = 0; p < 2; ++p) {
-        LoadNetworkFile(TNetworkUse::Embedding, p, QString(FSettings.EmbFile[static_cast<size_t>(p)]));
-        LoadNetworkFile(TNetworkUse::Deembedding, p, QString(FSettings.DeembFile[static_cast<size_t>(p)]));
-    }
+    const QStringList missing = ReadNetworks();
     RebuildPoints();
     OnChange();
+    return missing;
 }

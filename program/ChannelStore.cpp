@@ -2,6 +2,7 @@
 
 #include "foundation/FastIni.h"
 #include "procedures/Calibrator.h"
+#include "program/StateFiles.h"
 #include "traces/RangeView.h"
 
 static const QString Section = QStringLiteral("Channel");
@@ -19,8 +20,10 @@ void TChannelStore::Store(int i, const TRangeView& view, TSaveType type) {
 void TChannelStore::Recall(int i, TRangeView& view) const {
     const TRegister& stored = FRegisters.at(static_cast<size_t>(i));
     if (!stored.State) return;
-    view.LoadChannelState(*stored.State, Section, stored.Type, FCalibrator.RetainCalibration());
+    const QStringList missing =
+        view.LoadChannelState(*stored.State, Section, stored.Type, FCalibrator.RetainCalibration());
     view.ApplyRecalledState();
+    RequireFixtures(missing);
 }
 
 void TChannelStore::ClearAll() {

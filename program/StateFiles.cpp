@@ -96,6 +96,13 @@ bool IsState(const TFastIni& ini) {
 
 }  // namespace
 
+void RequireFixtures(QStringList missing) {
+    missing.removeDuplicates();
+    if (!missing.isEmpty())
+        throw TFileError(TranslateText(QStringLiteral("These fixtures are off, as their files cannot be read:")) +
+                         u'\n' + missing.join(u'\n'));
+}
+
 std::unique_ptr<TFastIni> TStateFiles::PresentState(const QString& name) const {
     auto file = std::make_unique<TFastIni>();
     TFastIni& ini = *file;
@@ -167,10 +174,12 @@ void TStateFiles::Apply(TFastIni& ini) {
         attenuators[i] = std::clamp(ini.ReadInteger(Section, AttenuatorKeys[i], 0), 0, 3);
     if (std::exchange(receivers.PortAtt, attenuators) != attenuators)
         FProgram.Instrument.SynthQJ.ApplySettings(receivers);
+    QStringList missing;
     for (int i = 0; i < MaxChannelCount; ++i)
-        channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
+        missing += channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
     channels.UpdateAllPowerCorrectionStates();
     OnChange();
+    RequireFixtures(missing);
 }
 
 QCoro::Task<> TStateFiles::Preset() {

@@ -10,6 +10,9 @@
 class TFastIni;
 struct TProgram;
 
+// What a recall ends with when files of fixture networks are missing: all else is recalled, and this throws TFileError.
+void RequireFixtures(QStringList missing);
+
 // The whole instrument's state in a file: channels, calibrations, trigger, and what else a user sets up. A file holds
 // what differs from the preset state. A bare name lies in the folder State; ".cfg" is added when there is no extension.
 class TStateFiles {
@@ -21,7 +24,7 @@ public:
     // The same file, not on the disk yet.
     std::unique_ptr<TFastIni> PresentState(const QString& name) const;
     // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a
-    // file that cannot be read or isn't a state file; nothing has changed then.
+    // file that cannot be read or isn't a state file, and nothing has changed then; and as RequireFixtures does.
     bool ReadState(const QString& name);
     // The preset state, under local control and out of standby.
     QCoro::Task<> Preset();

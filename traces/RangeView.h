@@ -86,9 +86,10 @@ public:
     void SetCableLossFrequency(double frequency);  // MHz
     void SetEnableCableLoss(bool on);
 
-    // The channel's section of a state file. `retain`: the present calibration stays.
+    // The channel's section of a state file. `retain`: the present calibration stays. Loading returns the files of
+    // fixture networks that cannot be read.
     void SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const;
-    void LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
+    QStringList LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
     void ApplyRecalledState();
 
     // Vector voltmeter.

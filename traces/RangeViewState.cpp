@@ -16,17 +16,20 @@ namespace {
 
 constexpr double EmptyVVMValue = 1e-9;
 
-// The corrections of four-port analyzers are of no use to others.
-struct TCorrectionKeys {
-    QString Calibration, PowerAdjust;
+// The corrections and readings of four-port analyzers are of no use to others.
+struct TFamilyKeys {
+    QString Calibration, PowerAdjust, CorrectedData;
 };
-const TCorrectionKeys TwoPortKeys = {QStringLiteral("CalData"), QStringLiteral("PowerAdjust")};
-const TCorrectionKeys FourPortKeys = {QStringLiteral("CalDataQJv1"), QStringLiteral("PowerAdjustQJv1")};
+const TFamilyKeys TwoPortKeys = {QStringLiteral("CalData"), QStringLiteral("PowerAdjust"),
+                                 QStringLiteral("RangeDataCorrected")};
+const TFamilyKeys FourPortKeys = {QStringLiteral("CalDataQJv1"), QStringLiteral("PowerAdjustQJv1"),
+                                  QStringLiteral("RangeDataQJv1")};
 // The powers that the table was measured at; only when the channel sweeps over others by now.
 const auto AdjustMinPowerKey = QStringLiteral("PowerAdjustMinPower");
 const auto AdjustMaxPowerKey = QStringLiteral("PowerAdjustMaxPower");
 const auto SerialKey = QStringLiteral("CalSerial");  // of the analyzer that was calibrated
-const auto DataKey = QStringLiteral("RangeData");
+// The results, of two ports. What they follow from is a key of its own: only when something was done to them.
+const auto ResultsKey = QStringLiteral("RangeData");
 const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
 const auto ReferenceReKey = QStringLiteral("VVMRefValueRe");
 const auto ReferenceImKey = QStringLiteral("VVMRefValueIm");
@@ -70,7 +73,7 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     ForEachSetting(FSettings, TSettingWriter{ini, section});
     FTraceList->SaveToIni(ini, section);
     FRange->SaveRangeState(ini, RangeSection(section));
-    const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
+    const TFamilyKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
     if (HasCalibration(type))
         if (auto calibration = CalibrationWriter(FCalibr)) {
             ini.WriteBinaryStream(section, keys.Calibration, std::move(calibration));
@@ -83,7 +86,14 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
         IniWriteFloatIfNotDefault(ini, section, AdjustMaxPowerKey, FPowerAdjust.Powers().Max,
                                   FRange->Settings().MaxPower);
     }
-    if (HasData(type) && !IsFourPort()) ini.WriteBinaryStream(section, DataKey, FRange->WritePointData());
+    if (HasData(type)) {
+        const auto write = [&](const QString& key, TPointValues kind) {
+            const QByteArray data = FRange->WritePointData(kind);
+            if (!data.isEmpty()) ini.WriteBinaryStream(section, key, data);
+        };
+        if (!IsFourPort()) write(ResultsKey, TPointValues::Results);
+        if (IsFourPort() || FRange->Simulation().IsActive()) write(keys.CorrectedData, TPointValues::Corrected);
+    }
 
     IniWriteBoolIfNotDefault(ini, section, ReferenceOnKey, VVMReferenceActive(), false);
     IniWriteFloatIfNotDefault(ini, section, ReferenceReKey, FVVMReference.real(), 0);
@@ -96,17 +106,17 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     }
 }
 
-void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain) {
+QStringList TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain) {
     const QScopedValueRollback recalling(FRecalling, true);
     ForEachSetting(FSettings, TSettingReader{ini, section});
     FSettings.Divisions = FSettings.Divisions / 2 * 2;
 
     // Corrections first: the new list of points takes them over.
     if (!retain) FPowerAdjust.Reset();
-    const TCorrectionKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
+    const TFamilyKeys& keys = IsFourPort() ? FourPortKeys : TwoPortKeys;
     const QByteArray table = HasCalibration(type) ? ini.ReadBinaryStream(section, keys.PowerAdjust) : QByteArray();
     if (!table.isEmpty()) FPowerAdjust.ReadFromStream(table);
-    FRange->LoadRangeState(ini, RangeSection(section));
+    const QStringList missing = FRange->LoadRangeState(ini, RangeSection(section));
     if (!table.isEmpty())
         FPowerAdjust.SetPowers({ini.ReadFloat(section, AdjustMinPowerKey, FRange->Settings().MinPower),
                                 ini.ReadFloat(section, AdjustMaxPowerKey, FRange->Settings().MaxPower)});
@@ -119,12 +129,13 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
 
-    if (HasData(type)) {
-        // Another sweep would replace what was saved.
+    const auto read = [&](const QString& key, TPointValues kind) {
+        return FRange->ReadPointData(ini.ReadBinaryStream(section, key), kind);
+    };
+    // Another sweep would replace what was saved.
+    if (HasData(type) && (read(keys.CorrectedData, TPointValues::Corrected) ||
+                          (!IsFourPort() && read(ResultsKey, TPointValues::Results))))
         Scanner().SetTriggerMode(TTriggerMode::Hold);
-        const QByteArray data = IsFourPort() ? QByteArray() : ini.ReadBinaryStream(section, DataKey);
-        if (!data.isEmpty() && FRange->ReadPointData(data)) OnRangeSweepDone();
-    }
 
     FSettings.VVMRefEnabled = ini.ReadBool(section, ReferenceOnKey, false);
     FVVMReference = {ini.ReadFloat(section, ReferenceReKey, 0), ini.ReadFloat(section, ReferenceImKey, 0)};
@@ -136,4 +147,5 @@ void TRangeView::LoadChannelState(const TFastIni& ini, const QString& section, T
                                ini.ReadFloat(section, ValueImKey + number, EmptyVVMValue));
     }
     Changed();
+    return missing;
 }

@@ -122,7 +122,6 @@ TEST(FixtParam, HoldsWholeDataOrNone) {
     EXPECT_EQ(network.PointCount(), 0);
     network.SetTwoPortData(hz, s, s, tooFew, s);
     EXPECT_EQ(network.PointCount(), 0);
-    EXPECT_EQ(network.PointCount(), 3);
 }
 
 TEST(FixtParam, ReadsTouchstoneFiles) {

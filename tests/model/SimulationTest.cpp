@@ -351,25 +351,50 @@ TEST(Simulation, PointsAreAnnouncedWhenTheyAreFinal) {
 }
 
 TEST(Simulation, MeasuredDataComeBackFromTheirBlock) {
+    using enum TPointValues;
     TMeasured channel({0.5, -0.25}, 0.125), other;
-    channel.Range->SetPointLevel(0, 1, -7.5);
-    const QByteArray block = channel.Range->WritePointData();
-    EXPECT_EQ(block.size(), 64);
-    EXPECT_TRUE(other.Range->ReadPointData(block));
+    TRange& range = *channel.Range;
+    EXPECT_TRUE(range.WritePointData(Results).isEmpty());  // no whole sweep yet
+    range.FinishRangeSweep();
+    range.SetPointLevel(0, 1, -7.5);
+    for (TRange* const each : {&range, other.Range.get()}) {
+        each->SetPortExtension(0, 1e-9);
+        each->SetPortExtensionsEnabled(true);
+    }
+    const QByteArray results = range.WritePointData(Results), corrected = range.WritePointData(Corrected);
+    EXPECT_EQ(results.size(), 64);
+
+    // Everything can still be switched.
+    EXPECT_TRUE(other.Range->ReadPointData(corrected, Corrected));
+    EXPECT_EQ(other.Range->GetPointLevel(0, 1), -7.5);
+    ExpectNear(other.S21(), {0, 0.125});
+    other.Range->SetPortExtensionsEnabled(false);
     EXPECT_EQ(other.S11(), TComplex(0.5, -0.25));
     EXPECT_EQ(other.S21(1), TComplex(0.125));
-    EXPECT_EQ(other.Range->GetPointLevel(0, 1), -7.5);
-    EXPECT_FALSE(other.Range->ReadPointData(block.first(32)));
+    EXPECT_FALSE(other.Range->ReadPointData(corrected.first(32), Corrected));
 
-    // What was done to them when they were measured is in them. What is measured from now on is extended again.
-    other.Range->SetPortExtension(0, 1e-9);
+    // Old states hold results alone: what was done to them is in them. What is measured from now on is extended again.
     other.Range->SetPortExtensionsEnabled(true);
-    EXPECT_EQ(other.S21(), TComplex(0.125));
-    other.Range->FinishPoint(0, 0);
-    ExpectNear(other.S21(), {0, 0.125});
+    EXPECT_TRUE(other.Range->ReadPointData(results, Results));
+    EXPECT_TRUE(other.Range->WritePointData(Corrected).isEmpty());
+    other.Range->SetPortExtension(0, 0);
+    ExpectNear(other.S21(), {0, 0.125}, 1e-8);
+    other.Range->SetPointCorrectedValue(1, 0, 0.125, 0);
     other.Range->SetPortExtension(0, -1e-9);
+    other.Range->FinishPoint(0, 0);
     ExpectNear(other.S21(), {0, -0.125});
-    EXPECT_EQ(other.S21(1), TComplex(0.125));
+
+    TChannel four(7), fourAgain(7);
+    for (TRange* const each : {four.Range.get(), fourAgain.Range.get()}) each->SetPoints(2);
+    const auto value = [](int r, int s, int i) { return TComplex(r + 1, 4 * s + i); };
+    for (int i = 0; i < 2; ++i)
+        for (const auto [r, s] : four.Instrument.Device.Facts().MeasuredPairs)
+            four.Range->SetPointCorrectedValue(r, s, value(r, s, i), i);
+    four.Range->FinishRangeSweep();
+    EXPECT_TRUE(fourAgain.Range->ReadPointData(four.Range->WritePointData(Corrected), Corrected));
+    for (int i = 0; i < 2; ++i)
+        for (const auto [r, s] : four.Instrument.Device.Facts().MeasuredPairs)
+            EXPECT_EQ(fourAgain.Range->Points().Result.At(r, s, i), value(r, s, i));
 }
 
 TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {

@@ -88,6 +88,42 @@ TEST(StateFiles, AFileThatIsNoStateChangesNothing) {
     EXPECT_EQ(program.Range.PointCount(), 77);
 }
 
+// All else is there, and the fixture is back when its file is.
+TEST(StateFiles, AMissingFixtureIsOffAndNamed) {
+    TMeasuringProgram program;
+    TStateFiles& files = program.Program.StateFiles;
+    const QString name = DataFolder() + u"adapter.s2p"_s;
+    const QByteArray network = "# MHz S RI R 50\n1 0 0 0.5 0 0.5 0 0 0\n2 0 0 0.5 0 0.5 0 0 0\n";
+    WriteWholeFile(name, network);
+    ASSERT_TRUE(program.Range.SetDeembeddingFileName(1, name));
+    program.Range.SetPoints(51);
+    files.WriteState(u"fixture"_s);
+    program.Program.ChannelStore.Store(0, program.View, TSaveType::State);
+    RunTask(files.Preset());
+    QFile::remove(name);
+
+    const std::function<void()> recalls[] = {[&] { files.ReadState(u"fixture"_s); },
+                                             [&] { program.Program.ChannelStore.Recall(0, program.View); }};
+    for (const auto& recall : recalls) {
+        program.Range.SetPoints(11);
+        try {
+            recall();
+            ADD_FAILURE() << "it was said to be well";
+        } catch (const TFileError& error) {
+            EXPECT_TRUE(error.Text.contains(name));
+        }
+        EXPECT_EQ(program.Range.PointCount(), 51);
+        EXPECT_FALSE(program.Range.Settings().DeembEnabled[1]);
+        EXPECT_EQ(program.Range.Settings().DeembFile[1], name);
+    }
+    files.WriteState(u"again"_s);
+    files.ReadState(u"again"_s);  // it is off there
+    WriteWholeFile(name, network);
+    files.ReadState(u"again"_s);
+    program.Range.SetDeembeddingEnabled(1, true);
+    EXPECT_TRUE(program.Range.Settings().DeembEnabled[1]);
+}
+
 TEST(StateFiles, ClientsNameTheSaveTypeByItsBeginning) {
     TMeasuringProgram program;
     TStateFiles& files = program.Program.StateFiles;

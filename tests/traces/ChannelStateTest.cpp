@@ -96,6 +96,34 @@ TEST(ChannelState, ComesBackWhole) {
                 trace.Memories().GetActive()->GetSDataPoint(3).real(), 1e-6);
 }
 
+// As they are now, with the switches as they are now.
+TEST(ChannelState, RecalledDataStillFollowTheirSwitches) {
+    for (const int modelIndex : {0, 7}) {
+        SCOPED_TRACE(modelIndex);
+        TModel model(modelIndex), other(modelIndex);
+        TFastIni empty, saved;
+        model.SetTenPoints();
+        model.View.SaveChannelState(empty, Section, TSaveType::Trace);
+        model.Sweep(0.5, 0.25);
+        model.Range.SetExtLossAtDC(10);
+        model.Range.SetPortExtensionsEnabled(true);
+        model.View.SaveChannelState(saved, Section, TSaveType::Trace);
+
+        TScanner& scanner = other.Module.Scanner;
+        scanner.SetTriggerMode(TTriggerMode::Continuous);
+        other.View.LoadChannelState(empty, Section, TSaveType::Trace, false);
+        EXPECT_EQ(scanner.TriggerMode(), TTriggerMode::Continuous) << "there is nothing to hold";
+        other.View.LoadChannelState(saved, Section, TSaveType::Trace, false);
+        EXPECT_EQ(scanner.TriggerMode(), TTriggerMode::Hold);
+        other.View.ApplyRecalledState();
+        const TMeasurement& trace = other.View.TraceList().Active();
+        EXPECT_TRUE(trace.SweepComplete());
+        EXPECT_NEAR(trace.GetSDataPoint(3).real(), 5, 1e-6);
+        other.Range.SetPortExtensionsEnabled(false);
+        EXPECT_NEAR(trace.GetSDataPoint(3).real(), 0.5, 1e-6);
+    }
+}
+
 TEST(ChannelState, PowerTableKnowsItsPowers) {
     for (const int modelIndex : {0, 7}) {
         TModel model(modelIndex);
