@@ -68,9 +68,11 @@ constexpr TMemberRow Rows[] = {
     {"INITiate.CONTinuous",
      OfScanner<[](TScanner& scanner) { return scanner.TriggerMode() == TTriggerMode::Continuous; }>,
      OfScanner<SetContinuous>},
-    {"INITiate.IMMediate", OfScanner<[](TScanner& scanner) {
-         if (!Initiate(scanner)) throw TAbortError(RemoteErrors::InitIgnored);
-     }>},
+    {"INITiate.IMMediate",
+     [](TRemoteCall& call) {
+         if (!Initiate(call, ScannerOf(call))) throw TAbortError(RemoteErrors::InitIgnored);
+     },
+     nullptr, TMemberRow::Lasts},
     {"TRIGger.SEQuence.SOURce", OfTriggerInput<&TTriggerInput::GetTriggerSourceName>,
      OfTriggerInput<&TTriggerInput::SetTriggerSourceName>},
     {"TRIGger.SEQuence.IMMediate", OfScanner<TriggerNow>},

@@ -28,9 +28,10 @@ void BusTrigger(TScanner& scanner) {
     if (scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus) scanner.Trigger();
 }
 
-bool Initiate(TScanner& scanner) {
+bool Initiate(TRemoteCall& call, TScanner& scanner) {
     if (scanner.TriggerMode() != TTriggerMode::Hold) return false;
     scanner.SetTriggerMode(TTriggerMode::Single);
+    call.Await(scanner.Prepared());
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include <QCoroTask>
 
 class TCaller;
+class TRemoteCall;
 class TScanner;
 enum class TScannerState : int;
 
@@ -16,8 +17,9 @@ QCoro::Task<> TriggerAndWait(TScanner& scanner, const TCaller& caller);
 // As TriggerNow, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
 void BusTrigger(TScanner& scanner);
 
-// From hold to a single sweep. False, and nothing has happened, in the other trigger modes.
-bool Initiate(TScanner& scanner);
+// From hold to a single sweep. False, and nothing has happened, in the other trigger modes. The call lasts until an
+// instrument that needs a trigger from outside is ready for it.
+bool Initiate(TRemoteCall& call, TScanner& scanner);
 void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.
 void AbortSweep(TScanner& scanner);

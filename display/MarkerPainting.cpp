@@ -313,12 +313,13 @@ std::vector<TTableLine> TMarkerPainter::AnalysisLines(const TMeasurement& trace)
         firstOfBlock = true;
         const TBandwidthResult band = trace.MarkerBandwidthSearch();
         const double middle = (band.Low + band.High) / 2;
+        const auto [low, high] = trace.GetPortBand(band.Low, band.High);
         const auto ifFound = [&](double value) { return band.Found ? value : band.Low; };
-        const double width = ifFound(port(band.High) - port(band.Low));
+        const double width = ifFound(high - low);
         add(Labels().BW, stimulus(width));
         add(Labels().Cent, stimulus(ifFound(port(middle))));
-        add(Labels().Low, stimulus(ifFound(port(band.Low))));
-        add(Labels().High, stimulus(ifFound(port(band.High))));
+        add(Labels().Low, stimulus(ifFound(low)));
+        add(Labels().High, stimulus(ifFound(high)));
         add(QStringLiteral("Q"),
             FormatValueWithUnit(FCanvas.Look.ArgumentDigits, {}, width == 0 ? 0 : port(middle) / width));
         add(Labels().Loss, response(ifFound(band.Loss)));

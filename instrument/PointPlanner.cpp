@@ -12,7 +12,14 @@ double TFrequencyOffset::PortFrequency(size_t port, double f) const noexcept {
 double TFrequencyOffset::StimulusFrequency(size_t port, double fPort) const noexcept {
     const TPort& p = Ports[port];
     if (p.Multiplier == 0) return fPort;
-    return Limit((fPort - p.Offset) * p.Divider / p.Multiplier - p.Adjustment, Lowest, Highest);
+    return Limit((fPort - p.Offset) * p.Divider / p.Multiplier, Lowest, Highest);
+}
+
+double TFrequencyOffset::Follows(size_t port) const noexcept {
+    const TPort &from = Ports[0], &to = Ports[port];
+    // When one of the two stands still, an oscillator in the device is swept along, and mixers shift a frequency only.
+    if (from.Multiplier == 0 || to.Multiplier == 0) return 1;
+    return static_cast<double>(to.Multiplier) * from.Divider / (static_cast<double>(to.Divider) * from.Multiplier);
 }
 
 std::shared_ptr<const TPointPlan> TPointPlanner::Plan(TPointRequest request) {

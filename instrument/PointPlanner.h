@@ -40,12 +40,25 @@ struct TFrequencyOffset {
     std::array<TPort, 2> Ports{};
     double Lowest = 0, Highest = 0;  // of the analyzer
 
+    // To find an adjustment: all ports stand where they are wanted at the stimulus Around, but for this one, which is
+    // as far away as the stimulus.
+    struct TSearch {
+        size_t Port;
+        double Around;
+
+        bool operator==(const TSearch&) const = default;
+    };
+    std::optional<TSearch> Search{};
+
     double PortFrequency(size_t port, double f) const noexcept;
     double AdjustedFrequency(size_t port, double f) const noexcept {
+        if (Search) return PortFrequency(port, Search->Around) + (port == Search->Port ? f - Search->Around : 0);
         return PortFrequency(port, f) + Ports[port].Adjustment;
     }
-    // The other way round; a port that stands still gives back its own frequency.
+    // The stimulus for a PortFrequency; a port that stands still gives back its own frequency.
     double StimulusFrequency(size_t port, double fPort) const noexcept;
+    // How far a port has to move when port 1 does by 1.
+    double Follows(size_t port) const noexcept;
 
     bool operator==(const TFrequencyOffset&) const = default;
 };
@@ -54,6 +67,17 @@ struct TFrequencyOffset {
 inline double FrequencyAtPort(const std::optional<TFrequencyOffset>& offset, int port, double f) noexcept {
     return offset ? offset->AdjustedFrequency(static_cast<size_t>(port), f) : f;
 }
+
+// The frequencies of a point's synthesizers, without the intermediate one. A source that cannot be set to its own
+// exactly takes the receiver along: by so much for each hertz.
+struct TPortFrequencies {
+    TPortFrequencies(const std::optional<TFrequencyOffset>& offset, int port, double f) noexcept
+        : Source(FrequencyAtPort(offset, 0, f)),
+          Receiver(FrequencyAtPort(offset, port, f)),
+          Follows(offset ? offset->Follows(static_cast<size_t>(port)) : 1) {}
+
+    double Source, Receiver, Follows;
+};
 
 // A list of points to be planned.
 struct TPointRequest {
@@ -84,11 +108,6 @@ struct TPointPlan {
     }
 };
 
-// The frequencies of a point's source and receiver, without the intermediate one.
-struct TPortFrequencies {
-    double Source, Receiver;
-};
-
 // The planner of a family. For the main thread. By itself it is that of a model of which only the name is known: points
 // exist without settings.
 class TPointPlanner {
@@ -106,10 +125,6 @@ public:
 
     // Who asks for a list that somebody else still holds gets the same plan, at no cost.
     std::shared_ptr<const TPointPlan> Plan(TPointRequest request);
-
-    // Settings for single frequencies of source and receiver, to adjust the analyzer with. Nothing but the frequencies
-    // counts. A point that cannot be reached has the default record.
-    virtual TPointSettings PlanPairs(std::span<const TPortFrequencies> /*points*/) const { return {}; }
 
     TEvent<> OnSettingsApplied;  // the instrument measures otherwise: points must be planned and measured anew
 

@@ -225,31 +225,25 @@ void TSynt6207::ApplySettings(T6207Settings settings) {
 void TSynt6207::PlanSettings(TPointPlan& plan) const {
     const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
     const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
-        const double source = FrequencyAtPort(offset, 0, f), receiver = FrequencyAtPort(offset, pass, f);
-        return PlanPair(source * 1e6, receiver * 1e6 + FSettings.IntermediateFrequency, offset.has_value());
+        const TPortFrequencies at(offset, pass, f);
+        return PlanPair(at.Source * 1e6, at.Receiver * 1e6 + FSettings.IntermediateFrequency, offset.has_value(),
+                        at.Follows);
     };
     PlanEach<T6207PointSetting>(plan, [&] { return planPoint; });
 }
 
-TPointSettings TSynt6207::PlanPairs(std::span<const TPortFrequencies> points) const {
-    std::vector<T6207PointSetting> settings;
-    for (const auto& [source, receiver] : points)
-        settings.push_back(PlanPair(source * 1e6, receiver * 1e6 + FSettings.IntermediateFrequency, true)
-                               .value_or(T6207PointSetting()));
-    return settings;
-}
-
-std::optional<T6207PointSetting> TSynt6207::PlanPair(double signal, double heterodyne, bool relaxed) const noexcept {
+std::optional<T6207PointSetting> TSynt6207::PlanPair(double signal, double heterodyne, bool relaxed,
+                                                     double follows) const noexcept {
     const double tolerance =
         relaxed ? std::max(FSettings.HeterodyneTolerance, RelaxedTolerance) : FSettings.HeterodyneTolerance;
     const int lastR = relaxed ? std::max(FSettings.RDivMax, RelaxedLastR) : FSettings.RDivMax;
     const auto tryAt = [&](double moved, double below, double above) -> std::optional<T6207PointSetting> {
-        const TTarget target = MakeTarget(FSettings, signal + moved, heterodyne + moved);
+        const TTarget target = MakeTarget(FSettings, signal + moved, heterodyne + moved * follows);
         TPllSearch signals(*this, target, false, target.Signal, below, above, lastR);
         for (int i = 0; i < SignalsAtOnePlace; ++i) {
             const auto first = signals.Next();
             if (!first) break;
-            const double wanted = target.Heterodyne + (SettingFrequency(*first) - target.Signal);
+            const double wanted = target.Heterodyne + (SettingFrequency(*first) - target.Signal) * follows;
             if (const auto second = TPllSearch(*this, target, true, wanted, tolerance, tolerance, lastR).Next())
                 return T6207PointSetting{{*first, *second}};
         }

@@ -51,7 +51,6 @@ public:
 
     const T6207Settings& Settings() const noexcept { return FSettings; }
     TStimulusLimits Limits() const override;
-    TPointSettings PlanPairs(std::span<const TPortFrequencies> points) const override;
 
     // For procedures, which rebuild their points themselves: no event. They put the old settings back.
     void SetSettings(const T6207Settings& settings);
@@ -59,9 +58,11 @@ public:
     void ApplySettings(T6207Settings settings);
 
     // Both synthesizers of a point, or none when nothing within 100 steps of the signal will do. What counts is the
-    // distance between the two: the heterodyne moves with what the signal really is. With a frequency offset the
-    // distance is seldom one that they can keep exactly, and `relaxed` allows for an error of 0.15 Hz.
-    std::optional<T6207PointSetting> PlanPair(double signal, double heterodyne, bool relaxed) const noexcept;
+    // distance between the two: the heterodyne moves with what the signal really is, `follows` times as far. With a
+    // frequency offset the distance is seldom one that they can keep exactly, and `relaxed` allows for an error of
+    // 0.15 Hz.
+    std::optional<T6207PointSetting> PlanPair(double signal, double heterodyne, bool relaxed,
+                                              double follows = 1) const noexcept;
     // What a setting produces.
     double SettingFrequency(const TPllSetting& setting) const noexcept;
 

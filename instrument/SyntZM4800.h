@@ -118,7 +118,6 @@ public:
 
     const TZM4800Settings& Settings() const noexcept { return FSettings; }
     TStimulusLimits Limits() const override;
-    TPointSettings PlanPairs(std::span<const TPortFrequencies> points) const override;
 
     // Builds the tables that planning needs, without holding up the main thread, and fires OnSettingsApplied.
     // No point can be planned before. Does nothing for other families.

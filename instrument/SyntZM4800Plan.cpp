@@ -50,39 +50,31 @@ public:
           FIntermediate(synth.GetIntermediateFrequency()) {}
 
     std::optional<TZM4800PointSetting> operator()(int pass, double f, bool isEnd) {
-        const int steps = isEnd ? StepsAtEnd : Steps;
-        // Source and receiver at the stimulus frequency.
-        if (!FOffset) return Search(f, steps, [](double made) { return made; });
-        // The source as port 1 wants it, the receiver for the frequency of the port that is measured.
-        const auto port = static_cast<size_t>(pass);
-        const bool follows = FOffset->Ports[0].Multiplier != 0;
-        return Search(FOffset->AdjustedFrequency(0, f), steps, [&](double made) {
-            return FOffset->AdjustedFrequency(port, follows ? FOffset->StimulusFrequency(0, made) : f);
-        });
+        return Search({FOffset, pass, f}, isEnd ? StepsAtEnd : Steps);
     }
 
 private:
-    template <class F>
-    std::optional<TZM4800PointSetting> Search(double target, int steps, F received) {
+    std::optional<TZM4800PointSetting> Search(const TPortFrequencies& at, int steps) {
         for (int step = 0; step < steps; ++step) {
             const double away = step * FStep;
             FSignal.Tolerance = away + FStep;
-            if (const auto setting = Try(target + away, received)) return setting;
+            if (const auto setting = Try(at, away)) return setting;
             if (step > 0) {
-                if (const auto setting = Try(target - away, received)) return setting;
-            } else if (!Reaches(target, steps)) {
+                if (const auto setting = Try(at, -away)) return setting;
+            } else if (!Reaches(at.Source, steps)) {
                 return std::nullopt;
             }
         }
         return std::nullopt;
     }
 
-    template <class F>
-    std::optional<TZM4800PointSetting> Try(double f, F received) {
+    // With the source so far away from where it is wanted.
+    std::optional<TZM4800PointSetting> Try(const TPortFrequencies& at, double away) {
         for (int variant = 0; variant < Variants; ++variant) {
-            const auto signal = FSynth.PlanSignalPoint(FSignal, f, variant);
+            const auto signal = FSynth.PlanSignalPoint(FSignal, at.Source + away, variant);
             if (!signal) return std::nullopt;
-            const double wanted = received(FSynth.SettingFrequency(*signal)) + FIntermediate;
+            const double made = FSynth.SettingFrequency(*signal) - at.Source;
+            const double wanted = at.Receiver + made * at.Follows + FIntermediate;
             for (int other = 0; other < Variants; ++other) {
                 const auto heterodyne = FSynth.PlanHeterodynePoint(FHeterodyne, wanted, other);
                 if (!heterodyne) return std::nullopt;
@@ -114,24 +106,4 @@ private:
 void TSyntZM4800::PlanSettings(TPointPlan& plan) const {
     if (SignalChannel.Calculator.Ready())
         PlanEach<TZM4800PointSetting>(plan, [&] { return TPointSearch(*this, plan.Request.Offset); });
-}
-
-TPointSettings TSyntZM4800::PlanPairs(std::span<const TPortFrequencies> points) const {
-    TSynthChannel signalChannel = SignalChannel, heterodyneChannel = HeterodyneChannel;
-    std::vector<TZM4800PointSetting> settings(points.size());
-    for (size_t i = 0; i < points.size(); ++i) {
-        const double f = points[i].Source;
-        const auto signal = [&](double tolerance) {
-            signalChannel.Tolerance = std::min(tolerance, f * 0.5);
-            return PlanSignalPoint(signalChannel, f, 0);
-        };
-        const auto heterodyne =
-            PlanHeterodynePoint(heterodyneChannel, points[i].Receiver + GetIntermediateFrequency(), 0);
-        double tolerance = std::max(FSettings.IFAccuracy, 1e-9);
-        auto found = signal(tolerance);
-        if (!heterodyne || (!found && !signal(f))) continue;
-        while (!found) found = signal(tolerance *= 1.1);
-        settings[i] = {*found, *heterodyne};
-    }
-    return settings;
 }

@@ -154,11 +154,11 @@ int TSynthQJ::SelectIfMode(double f) const noexcept {
 // ---- Points
 
 // The heterodyne moves with what the signal really is, so that the distance between the two is right.
-std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, double source, double receiver) const noexcept {
-    const auto signal = CalcSignalSetting(band, source);
+std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, const TPortFrequencies& at) const noexcept {
+    const auto signal = CalcSignalSetting(band, at.Source);
     if (!signal) return std::nullopt;
-    const double made = SettingFrequency(*signal) - source;
-    const auto heterodyne = CalcHeterodyneSetting(band, receiver + made + GetIntermediateFrequency(ifMode));
+    const double receiver = at.Receiver + (SettingFrequency(*signal) - at.Source) * at.Follows;
+    const auto heterodyne = CalcHeterodyneSetting(band, receiver + GetIntermediateFrequency(ifMode));
     if (!heterodyne) return std::nullopt;
     return TQJPointSetting{*signal, *heterodyne, ifMode};
 }
@@ -166,8 +166,7 @@ std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, double s
 void TSynthQJ::PlanSettings(TPointPlan& plan) const {
     const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
     const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
-        const double source = FrequencyAtPort(offset, 0, f), receiver = FrequencyAtPort(offset, pass, f);
-        return CalcPair(0, SelectIfMode(f), source, receiver);
+        return CalcPair(0, SelectIfMode(f), {offset, pass, f});
     };
     PlanEach<TQJPointSetting>(plan, [&] { return planPoint; });
     if (offset) return;
@@ -191,7 +190,7 @@ std::shared_ptr<const TPointPlan> TSynthQJ::PlanVcoCalibration() const {
     const auto add = [&](const TVCO_CAL& table, double below) {
         for (const auto& [band, f] : table.Steps()) {
             plan->Frequency.push_back(f - below);
-            settings.push_back(CalcPair(band, 0, f - below, f - below).value_or(TQJPointSetting()));
+            settings.push_back(CalcPair(band, 0, {{}, 0, f - below}).value_or(TQJPointSetting()));
         }
     };
     add(FSignalVcoTable, 0);
@@ -217,7 +216,7 @@ std::shared_ptr<const TPointPlan> TSynthQJ::PlanStartupCalibration(double f) con
     auto plan = std::make_shared<TPointPlan>();
     std::vector<TQJPointSetting> settings;
     for (const int ifMode : {0, 1})
-        settings.insert(settings.end(), pointsInMode, CalcPair(0, ifMode, f, f).value_or(TQJPointSetting()));
+        settings.insert(settings.end(), pointsInMode, CalcPair(0, ifMode, {{}, 0, f}).value_or(TQJPointSetting()));
     plan->Frequency.assign(settings.size(), f);
     plan->Settings[0] = std::move(settings);
     return plan;

@@ -103,7 +103,7 @@ protected:
 private:
     std::optional<TQJSynthSetting> CalcSetting(const TVCO_CAL& table, int band, double f,
                                                double tolerance) const noexcept;
-    std::optional<TQJPointSetting> CalcPair(int band, int ifMode, double source, double receiver) const noexcept;
+    std::optional<TQJPointSetting> CalcPair(int band, int ifMode, const TPortFrequencies& at) const noexcept;
 
     int FModelIndex;
     TQJSettings FSettings;

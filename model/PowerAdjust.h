@@ -13,7 +13,7 @@ struct TPowerAdjPoint {
     bool operator==(const TPowerAdjPoint&) const = default;
 };
 
-// Source power correction over ascending frequencies, made by a power calibration.
+// Source power correction over ascending frequencies of the source, made by a power calibration.
 class TPowerAdjust {
 public:
     bool Valid() const noexcept { return FValid; }
@@ -33,8 +33,8 @@ public:
     int FindInterval(double f) const noexcept;
     // Outside the table its first or last value holds.
     double Interpolate(double f) const noexcept;
-    // The table for the points of a channel. On its own frequencies, to 1 Hz, it is taken point by point: those of a
-    // power sweep are all at one frequency.
+    // The table for the points of a channel, by where its source stands. On its own frequencies, to 1 Hz, it is taken
+    // point by point: those of a power sweep are all at one frequency.
     TPowerAdjust At(const std::vector<double>& frequencies) const;
 
     // Whether a power sweep runs over the powers that the table was made for. The block does not hold them: who stores
@@ -53,6 +53,7 @@ public:
 private:
     friend TPowerAdjust TPowerAdjustOnRange(const TRange& range);
 
+    void Finish(const TRange& range);
     double ValueIn(int interval, double f) const noexcept;
 
     std::vector<TPowerAdjPoint> FPoints;

@@ -108,9 +108,6 @@ void TRange::MarkList() {
     ++FPointsRevision;
     ++FFrameRevision;
     ++FDataRevision;
-    if (FSettings.SweepMode == TSweepMode::LIN || FSettings.SweepMode == TSweepMode::LOG ||
-        FSettings.SweepMode == TSweepMode::Service)
-        FOMAdjustTime = TickMs();
 }
 
 void TRange::BringUpToDate() {

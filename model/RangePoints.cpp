@@ -9,7 +9,7 @@
 void TRange::BuildPoints(bool anew) {
     const bool others =
         TakePlan(Instrument().Planner().Plan({.Frequency = WantedFrequencies(),
-                                              .Offset = OffsetOfPoints(),
+                                              .Offset = FrequencyOffset(),
                                               .LastMayBeMissing = FSettings.SweepMode == TSweepMode::SEGM}));
     FindSegments();
     if (anew || others) ResetMeasuredData();
@@ -118,7 +118,13 @@ void TRange::FillPowersAndFilters() {
                     FPoints.Power[i] += (FPoints.Frequency[i] - FSettings.MinFrequency) * slope * 0.001;
             break;
     }
-    if (Facts().SlowFiltersAtLowFrequencies)
-        for (size_t i = 0; i < count; ++i)
-            FPoints.IFBW[i] = LimitIFBWForFrequency(FPoints.IFBW[i], FPoints.Frequency[i] * 1e6);
+    LimitFilters();
+}
+
+void TRange::LimitFilters() {
+    if (!Facts().SlowFiltersAtLowFrequencies) return;
+    for (size_t i = 0; i < FPoints.Frequency.size(); ++i) {
+        const TPortFrequencies at(FPoints.Plan->Request.Offset, 1, FPoints.Frequency[i]);
+        FPoints.IFBW[i] = LimitIFBWForFrequency(FPoints.IFBW[i], std::min(at.Source, at.Receiver) * 1e6);
+    }
 }

@@ -36,6 +36,8 @@ struct TRangeSettings {
 
     // Frequency offset: port frequency = stimulus x multiplier / divider + offset.
     bool FOMState = false;
+    // Whether it is in force: the voltmeter knows nothing of it.
+    bool IsOffset() const noexcept { return FOMState && SweepMode != TSweepMode::VVM; }
     std::array<double, 2> FOMOffset{};
     std::array<int, 2> FOMMultiplier{1, 1};
     std::array<int, 2> FOMDivider{1, 1};

@@ -133,7 +133,7 @@ std::optional<THeard> BestHeard(std::span<const TRange* const> ranges, int recei
     double most = 0.01;
     std::optional<THeard> best;
     for (const TRange* const range : ranges) {
-        if (range->Settings().FOMState) continue;
+        if (range->Settings().IsOffset()) continue;
         for (const int source : {0, 1}) {
             const int port = receiver == FirstReceiver ? source : receiver;
             const std::span<const TComplex> readings = range->Points().Corrected.Column(port, source);

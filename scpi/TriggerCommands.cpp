@@ -58,7 +58,7 @@ constexpr TCommandRow Rows[] = {
     {"INITiate#:CONTinuous?",
      {},
      OfChannel<[](TRangeView& view) { return ScannerOf(view).TriggerMode() == TTriggerMode::Continuous; }>},
-    {"INITiate#[:IMMediate]", {}, OfChannel<[](TRangeView& view) { Initiate(ScannerOf(view)); }>},
+    {"INITiate#[:IMMediate]", {}, [](auto& session) { Initiate(session, ScannerOf(ChannelOf(session))); }},
     {"TRIGger[:SEQuence][:IMMediate]", {}, OfScanner<TriggerNow>},
     {"TRIGger[:SEQuence]:SINGle", {}, TriggerSingle},
     {"TRIGger[:SEQuence]:SOURce", {Word("INTernal|EXTernal|MANual|BUS|ENCoder")}, OfScanner<SetSource>},

@@ -50,7 +50,7 @@ public:
             readings.Reflected *= factors[1];
             for (size_t i = 0; i < 2; ++i) readings.Transmitted[i] *= factors[i + 2];
         }
-        if (range.Settings().FOMState) {
+        if (range.Settings().IsOffset()) {
             if (const auto sent = ReferenceAsSent(range, point)) readings.Reference = *sent;
             ProcessFourPortFOMBlock(FModule, range, point, readings);
         } else {
@@ -80,9 +80,7 @@ private:
     }
 
     static double SourceFrequency(const TRange& range, int point) {
-        const double f = range.Points().Frequency[static_cast<size_t>(point)];
-        const auto offset = range.OffsetOfPoints();
-        return offset ? offset->PortFrequency(0, f) : f;
+        return range.PortFrequency(0, range.Points().Frequency[static_cast<size_t>(point)]);
     }
 
     // From the codes that were sent, or with the attenuator some steps further.

@@ -28,7 +28,7 @@ public:
           FPlanner(module.Instrument.Synt6207),
           FRange(range),
           FPoints(range.Points()),
-          FOffset(range.OffsetOfPoints()),
+          FOffset(range.FrequencyOffset()),
           FFrames(frames) {
         for (const int pass : {0, 1})
             FPointSettings[static_cast<size_t>(pass)] = FPoints.Plan->SettingsOf<T6207PointSetting>(pass);
@@ -112,6 +112,6 @@ private:
 void Append6207Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames) {
     T6207Frames builder(module, range, frames);
     if (!builder.HasSettings()) return;
-    ForEachFrame(range, range.Settings().FOMState ? 2 : 1,
+    ForEachFrame(range, range.Settings().IsOffset() ? 2 : 1,
                  [&](int pass, bool last, int point) { builder.Add(pass, last, point); });
 }

@@ -43,7 +43,7 @@ public:
           FPoints(range.MutablePoints()),
           // With a frequency offset only the receivers of the second port's frequency are of use.
           FPointSettings(FPoints.Plan->SettingsOf<TQJPointSetting>(1)),
-          FOffset(range.OffsetOfPoints()),
+          FOffset(range.FrequencyOffset()),
           FFrames(frames),
           FFirst(range.RunsBackwards() ? FPoints.Count() - 1 : 0),
           FSecondTable(module.Instrument.SynthQJ.SignalVcoTable().StepCount()) {}

@@ -34,7 +34,7 @@ public:
           FRange(range),
           FSettings(range.Settings()),
           FPoints(range.Points()),
-          FOffset(range.OffsetOfPoints()),
+          FOffset(range.FrequencyOffset()),
           FFrames(frames) {
         for (size_t pass = 0; pass < 2; ++pass)
             FPointSettings[pass] = FPoints.Plan->SettingsOf<TZM4800PointSetting>(static_cast<int>(pass));
@@ -184,6 +184,6 @@ private:
 void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames) {
     TZM4800Frames builder(module, range, frames);
     if (!builder.HasSettings()) return;
-    ForEachFrame(range, range.Settings().FOMState ? 2 : 1,
+    ForEachFrame(range, range.Settings().IsOffset() ? 2 : 1,
                  [&](int pass, bool last, int point) { builder.Add(pass, last, point); });
 }

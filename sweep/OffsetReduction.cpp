@@ -14,12 +14,10 @@ struct TOffsetTerms {
     std::shared_ptr<const TCalRange> Terms;
 
     TOffsetTerms(const TScannerModule& module, const TRange& range, int point) {
-        Frequency1 = Frequency2 = range.Points().Frequency[static_cast<size_t>(point)];
+        const double f = range.Points().Frequency[static_cast<size_t>(point)];
+        Frequency1 = range.PortFrequency(0, f);
+        Frequency2 = range.PortFrequency(1, f);
         if (module.Switches.ReceiverCorrectionDisabled.Now()) return;
-        if (const auto offset = range.OffsetOfPoints()) {
-            Frequency1 = offset->PortFrequency(0, Frequency1);
-            Frequency2 = offset->PortFrequency(1, Frequency2);
-        }
         const TFamilyDriver& driver = module.Driver();
         Factor1 = driver.ReceiverFactorAt(Frequency1);
         Factor2 = driver.ReceiverFactorAt(Frequency2);
@@ -87,8 +85,12 @@ void ProcessFourPortFOMBlock(TScannerModule& module, TRange& range, int point, c
         points.Raw.Set(r, s, point, wave);
         points.Corrected.Set(r, s, point, std::abs(Divide(wave, reference)));
     };
-    const TComplex tracking = factory.Terms ? factory.Terms->InterpolatePortTerms(s, factory.Frequency2).PortTerm1 : 1;
-    take(s, readings.Reflected, Divide(factory.Factor2, tracking));
+    // What comes back to the driving port has its own frequency: the receivers miss it, unless all work there.
+    if (factory.Frequency1 == factory.Frequency2) {
+        const TComplex tracking =
+            factory.Terms ? factory.Terms->InterpolatePortTerms(s, factory.Frequency2).PortTerm1 : 1;
+        take(s, readings.Reflected, Divide(factory.Factor2, tracking));
+    }
     for (size_t i = 0; i < readings.Receivers.size(); ++i)
         take(readings.Receivers[i], readings.Transmitted[i], factory.Scale(readings.Receivers[i], s));
     if (!range.PowerMeasurement()) range.FinishPoint(s, point);

@@ -26,7 +26,7 @@ TComplex ReadingAt(const TReply& answer, int byte) noexcept {
 double ProcessTwoPortAnswer(TScannerModule& module, TRange& range, int point, const TReply& answer) {
     static constexpr std::array secondPort = {1};
     const TComplex a = ReadingAt(answer, 4), b = ReadingAt(answer, 12), r = ReadingAt(answer, 20);
-    if (range.Settings().FOMState)
+    if (range.Settings().IsOffset())
         ProcessFOMBlock(module, range, answer.Code() >> 15, point, r, b, a);
     else
         ProcessMeasuredBlock(module, range, point, {0, r, a, secondPort, {b}});

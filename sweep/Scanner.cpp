@@ -1,5 +1,6 @@
 #include "sweep/Scanner.h"
 
+#include <QScopeGuard>
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -68,6 +69,9 @@ void TScanner::StartSweep(const TRange* changed) {
     } else if (byBus) {
         BeginRun();  // a channel may be about to start
         SetScannerState(TScannerState::Wait);
+    } else if (FTriggerMode == TTriggerMode::Single && !IsForProcedure()) {
+        BeginRun();
+        StartTask(PrepareSweep(*item));
     } else {
         ArmExternalTrigger();
     }
@@ -363,6 +367,11 @@ void TScanner::EndSweep() {
 // For everybody else the sweep has begun, and has not ended yet. So whatever stops it or begins it anew ends this, too.
 
 QCoro::Task<> TScanner::PrepareSweep(int first) {
+    ++FPreparing;
+    const auto prepared = qScopeGuard([this] {
+        --FPreparing;
+        FPrepared.Fire();
+    });
     const uint64_t run = FServedRun = FRun;
     for (auto item = std::optional(first); item && run == FRun; item = ItemFrom(*item + 1)) {
         try {
@@ -371,7 +380,18 @@ QCoro::Task<> TScanner::PrepareSweep(int first) {
             ReportCurrentException();
         }
     }
-    if (run == FRun) SendItem(first);
+    if (run != FRun) co_return;
+    if (TriggerInput.TriggerOutside())
+        ArmExternalTrigger();
+    else
+        SendItem(first);
+}
+
+QCoro::Task<> TScanner::Prepared() {
+    while (FPreparing > 0) {
+        const TWaitEnd end = co_await FPrepared.Wait();
+        if (end != TWaitEnd::Event) co_return;
+    }
 }
 
 QCoro::Task<> TScanner::CheckSweep() {

@@ -73,6 +73,8 @@ public:
 
     TTriggerMode TriggerMode() const noexcept { return FTriggerMode; }
     void SetTriggerMode(TTriggerMode mode);
+    // Before a single sweep waits for its trigger from outside there may be work for the services. This is its end.
+    QCoro::Task<> Prepared();
 
     // A procedure that measures borrows the engine, by a TProcedureFrame. Its ranges alone are swept then, whatever the
     // channels are changed to meanwhile, and only when it asks for it. Both calls stop the sweep; the scan list is the
@@ -279,6 +281,8 @@ private:
     uint64_t FRun = 0;
     uint64_t FServedRun = 0;  // the last one that the services had work in
     TWaitEvent FAsideMeasured;
+    int FPreparing = 0;  // sweeps that the services have work before
+    TWaitEvent FPrepared;
     const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);  // ends with the engine
     bool FItemPending = false;  // the instrument has frames whose answers are still to come
     int FRestarts = 0;          // under way

@@ -20,8 +20,8 @@ public:
 
     // The one place for work between sweeps: what the sweep of the channels waits for before its first point, for each
     // channel in it, and after its last one, before anybody hears that it has ended. Both measure by TProcedureFrame
-    // with InSweep, or by TScanner::MeasureAside. Neither is called for the sweeps of a procedure.
-    // Not with a trigger from outside, which could come meanwhile, and would be lost.
+    // with InSweep, or by TScanner::MeasureAside. Neither is called for the sweeps of a procedure. With triggers from
+    // outside only a single sweep is prepared: otherwise the next one could come meanwhile, and would be lost.
     virtual QCoro::Task<> BeforeSweep(TRange* /*range*/) { co_return; }
     // True when the instrument knows better now: the sweep is measured again, without another trigger.
     virtual QCoro::Task<bool> AfterSweep() { co_return false; }

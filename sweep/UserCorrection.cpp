@@ -13,7 +13,7 @@ bool IsThere(TComplex z) noexcept {
 
 bool IsUserCorrected(const TScannerModule& module, const TRange& range) noexcept {
     return range.UserCalibration() && range.ApplyCorrections() && !module.Switches.UserCorrectionDisabled.Now() &&
-           !range.Settings().FOMState;
+           !range.Settings().IsOffset();
 }
 
 bool WantsSystemCorrection(const TScannerModule& module, const TRange& range) noexcept {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "foundation/ComplexMaths.h"
@@ -196,6 +197,8 @@ public:
     TComplex GetPointAtStimulus(double x) const;  // pair
     int FindStimulusIndex(double x) const;
     double GetPortFrequency(double frequency) const;  // MHz
+    // The lower and the upper end there: with an inverting converter the port runs downwards.
+    std::pair<double, double> GetPortBand(double from, double to) const;
     TTraceAxis Axis() const;
     TTraceAxis PlannedAxis() const;  // as the settings say: no list of points is made for it
     TTraceAxis::TUnit AxisUnit() const noexcept;

@@ -102,6 +102,10 @@ double TMeasurement::GetPortFrequency(double frequency) const {
     return FRange.PortFrequency(std::min(FSettings.RPort, 1), frequency);
 }
 
+std::pair<double, double> TMeasurement::GetPortBand(double from, double to) const {
+    return std::minmax({GetPortFrequency(from), GetPortFrequency(to)});
+}
+
 double TMeasurement::GetDisplayValue(int i) const {
     const std::span<const TComplex> values = HoldValues();
     if (i < 0 || i >= static_cast<int>(values.size())) return 0;

@@ -159,7 +159,9 @@ TCorrectionState TRangeView::PowerCorrectionState() const {
         return TCorrectionState::Off;
     if (const uint64_t revision = FRange->PointsRevision(); FComparedRevision != revision) {
         FComparedRevision = revision;
-        FPowerState = CompareGrids(FRange->Points().Frequency, FPowerAdjust.Points());
+        std::vector<double> frequencies = FRange->SourceFrequencies();
+        std::ranges::sort(frequencies);
+        FPowerState = CompareGrids(frequencies, FPowerAdjust.Points());
         if (FPowerState == TCorrectionState::Same && !FPowerAdjust.FitsPowers(*FRange))
             FPowerState = TCorrectionState::Inside;
     }
@@ -179,7 +181,7 @@ void TRangeView::ClearCorrection() {
 }
 
 QString TRangeView::GetCorrectionCaption() const {
-    if (FRange->Settings().FOMState) return TranslateText(QStringLiteral("Off"));
+    if (FRange->Settings().IsOffset()) return TranslateText(QStringLiteral("Off"));
     switch (CorrectionState()) {
         case TCorrectionState::None:
             return QStringLiteral("--");

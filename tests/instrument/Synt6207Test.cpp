@@ -88,11 +88,6 @@ TEST(Synt6207, AListIsPlannedPointByPoint) {
     ASSERT_EQ(apart->SettingsOf<T6207PointSetting>(1).size(), 2U);
     EXPECT_NEAR(Output(apart->SettingsOf<T6207PointSetting>(0)[1].Pll[1]), 200e6 + Receives, 10);
     EXPECT_NEAR(Output(apart->SettingsOf<T6207PointSetting>(1)[1].Pll[1]), 410e6 + Receives, 10);
-
-    const std::vector<TPortFrequencies> pairs = {{100, 100.001}};
-    const TPointSettings adjust = instrument.Planner().PlanPairs(pairs);
-    const TPllSetting& heterodyne = std::get<std::vector<T6207PointSetting>>(adjust).at(0).Pll[1];
-    EXPECT_NEAR(Output(heterodyne), 100.001e6 + Receives, 10);
 }
 
 TEST(Synt6207, ImpossibleSettingsGiveNoPointAndNoEndlessSearch) {

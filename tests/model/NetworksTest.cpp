@@ -195,6 +195,20 @@ TEST(PowerAdjust, IsTheDifferenceOfMeasuredAndWantedPower) {
     TPowerAdjust table;
     table.BuildFromMeasurement(*channel.Range);
     EXPECT_EQ(table.GetPointValue(1), -2.5);
+
+    // It belongs to the frequencies that the source has sent, whichever way port 1 runs.
+    TRange& range = *channel.Range;
+    range.SetFOMState(true);
+    range.SetFOMMultiplier(0, -1);
+    range.SetFOMOffset(0, 1300.3);
+    range.SetPointLevel(0, 0, -12);
+    range.SetPointLevel(0, 1, -11);
+    table.BuildFromMeasurement(range);
+    EXPECT_EQ(table.GetPointFrequency(0), 0.3);
+    EXPECT_EQ(table.GetPointValue(0), -1);
+    range.BuildPowerAdjust(table);
+    EXPECT_EQ(range.PointOutputPower(0, false), -8);
+    EXPECT_EQ(range.PointOutputPower(1, false), -9);
 }
 
 // A power sweep was calibrated at each of its powers.

@@ -241,39 +241,54 @@ TEST(RangePoints, CopyHasTheStimulusAndNothingElse) {
     EXPECT_EQ(TRangeCopy(range)->Settings().NPoints, 2);
 }
 
-TEST(RangePoints, OffsetAdjustmentSweepsOverOnePort) {
+TEST(RangePoints, PortsFollowTheStimulusAndBack) {
+    TChannel channel(6);
+    TRange& range = *channel.Range;
+    range.SetStartFrequency(100);
+    range.SetStopFrequency(200);
+    // Clients set the ports first.
+    range.SetPortStartFrequency(1, 700);
+    range.SetPortStopFrequency(1, 400);
+    EXPECT_EQ(range.PortFrequency(1, 100), 100);
+    range.SetFOMState(true);
+    range.SetFOMAdjust(true);
+    range.SetFOMAdjustPort(1);
+    range.SetFOMAdjustValue(1, 0.2);
+    EXPECT_NEAR(range.PortFrequency(1, 100), 700, 1e-9);
+    EXPECT_NEAR(range.PortFrequency(1, 200), 400, 1e-9);
+    for (const double f : {100., 123.4, 200.})
+        EXPECT_NEAR(range.StimulusFrequency(1, range.PortFrequency(1, f)), f, 1e-9);
+    range.SetSweepMode(TSweepMode::VVM);
+    EXPECT_EQ(range.PortFrequency(1, 100), 100) << "the voltmeter knows nothing of it";
+
+    // The lower one of the two frequencies decides how wide a filter can be.
+    range.SetSweepMode(TSweepMode::LIN);
+    range.SetIFBW(30000);
+    range.SetFOMAdjust(false);
+    range.SetFOMMultiplier(1, 1);
+    range.SetFOMOffset(1, -99.96);
+    EXPECT_EQ(range.Points().IFBW.front(), 10000);
+    EXPECT_EQ(range.Points().IFBW.back(), 30000);
+}
+
+TEST(RangePoints, AConverterThatMovesTakesNoResultsAway) {
     TChannel channel;
-    channel.BuildTables();
     TRange& range = *channel.Range;
     range.SetFOMState(true);
-    range.SetFOMAdjustPort(1);
-    range.BuildOffsetAdjustPoints(500, 0.32);
-    const TFPoints& points = range.Points();
-    ASSERT_EQ(points.Count(), 33);
-    EXPECT_NEAR(points.Frequency[0], 499.84, 1e-9);
-    EXPECT_NEAR(points.Frequency[32], 500.16, 1e-9);
-    const TSyntZM4800& synth = channel.Instrument.SyntZM4800;
-    const double intermediate = channel.Instrument.Planner().Limits().IntermediateFrequency;
-    for (size_t i = 0; i < 33; ++i) {
-        const auto& setting = SettingsOf(points, 1)[i];
-        EXPECT_NEAR(synth.SettingFrequency(setting.SignalPair), 500, 1e-4);
-        EXPECT_NEAR(synth.SettingFrequency(setting.HeterodynePair), points.Frequency[i] + intermediate, 1e-4);
-    }
-
-    // Levels on a parabola in dB with its top between two points.
-    constexpr double Top = 500.033;
-    const std::vector<double> frequencies = points.Frequency;
-    for (int i = 0; i < 33; ++i) {
-        const double away = frequencies[static_cast<size_t>(i)] - Top;
-        range.SetPointRawValue(1, 0, std::pow(10, (-20 - 300 * away * away) / 20), i);
-    }
-    EXPECT_NEAR(range.FindPeakFrequency(), Top, 1e-9);
-    EXPECT_NEAR(range.MaxLevelPointFrequency(), 500.03, 1e-9);
-    range.SetPointRawValue(1, 0, 0, 15);  // a reading of 0 has no level
-    EXPECT_NEAR(range.FindPeakFrequency(), 500.03, 1e-9);
-
-    range.SetPoints(11);
-    EXPECT_EQ(range.PointCount(), 11);
+    range.SetFOMAdjust(true);
+    range.SetPoints(3);
+    ASSERT_EQ(range.PointCount(), 3);
+    range.FinishRangeSweep();
+    const uint64_t frames = range.FrameRevision();
+    channel.Restarts = 0;
+    range.FollowConverter(0, 0.1);
+    EXPECT_EQ(channel.Restarts, 0);
+    EXPECT_TRUE(range.HasResult());
+    EXPECT_GT(range.FrameRevision(), frames);
+    EXPECT_NEAR(range.Points().Plan->Request.Offset->AdjustedFrequency(0, 100), 100.1, 1e-9);
+    range.SetFOMAdjustValue(0, 0.2);
+    EXPECT_EQ(channel.Restarts, 1);
+    EXPECT_FALSE(range.HasResult()) << "somebody wants another sweep";
 }
 
 TEST(RangePoints, OffsetIsAdjustedAnewAfterItsPeriod) {

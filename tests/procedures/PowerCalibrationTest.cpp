@@ -136,6 +136,17 @@ TEST(PowerCalibration, HoldsInOtherSweepsAsWell) {
     EXPECT_NEAR(calibratedPower(), -7, 0.05);
     EXPECT_NEAR(bench.Analyzer.Source().Frequency, 1200, 1e-3);
     bench.Analyzer.TakeComplaints();  // the receivers listen to the other port
+
+    // What was measured there holds there, with and without an offset.
+    range.SetFOMState(false);
+    range.SetStopFrequency(1200);
+    range.SetStartFrequency(710);
+    EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Same);
+    EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
+    EXPECT_NEAR(bench.Analyzer.Source().Power, -7, 0.05);
+    range.SetFOMOffset(0, -400);
+    range.SetFOMState(true);
+    EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Outside);
 }
 
 // The 6207 family keeps its factory data in another form. Here the source is right, but the person has named an adapter

@@ -360,3 +360,52 @@ TEST(Calibration, ComesFromClientsToo) {
         {"SENS:CORR:COLL:METH:ERES 2,1;TYPE?;SOLT2 1,2;TYPE?", {"1PATH", "1PATH"}, "-200"},
     });
 }
+
+// The oscillator of a converter drifts all night, while a script triggers one sweep after the other.
+TEST(Converters, AreFollowedBesideAScript) {
+    constexpr int triggers = 60;
+    for (const auto& [model, receiver] : {std::pair(3, 2), {5, 2}, {7, 3}}) {
+        SCOPED_TRACE(model);
+        TBench bench(model, 1, receiver);
+        bench.Ask("DISP:SPL 2;:TRIG:SOUR BUS;:INIT:CONT ON");
+        for (const char* const channel : {"SENS1:", "SENS2:"})
+            for (const char* const setting :
+                 {"FREQ:STAR 400MHZ", "FREQ:STOP 500MHZ", "SWE:POIN 5", "BAND 1000", "OFFS:PORT2:OFFS -100MHZ",
+                  "OFFS:ADJ:PORT 2", "OFFS:ADJ ON", "OFFS:ADJ:CONT ON", "OFFS ON"})
+                bench.Ask(std::string(channel) + setting);
+        std::array<TRange*, 2> ranges{};
+        std::array<int, 2> sweeps{};
+        TListeners listeners;
+        for (size_t i = 0; i < 2; ++i) {
+            ranges[i] = &bench.Program.Channels.ChannelView(static_cast<int>(i))->Range();
+            listeners += ranges[i]->OnSweepDone.Listen([&sweeps, i] { ++sweeps[i]; });
+        }
+        std::string states;
+        TScanner& scanner = bench.Program.Module.Scanner;
+        listeners += scanner.OnStateChange.Listen([&] { states += scanner.GetStateName().front().toLatin1(); });
+
+        for (int i = 0; i < triggers; ++i) {
+            const double loss = 7 + i % 10;
+            bench.Analyzer.Connect(Duts::Mixer(-100 + i * 5e-5, loss), 1, receiver);
+            // Its period is over for one of the channels.
+            ranges[static_cast<size_t>(i % 2)]->FOMAdjustTime = TickMs() - 30000;
+            states.clear();
+            ASSERT_EQ(bench.Client->Ask("TRIG:SING;*OPC?"), "1");
+            EXPECT_EQ(states, "MHW") << "measured, and waits for the next trigger";
+            EXPECT_EQ(sweeps, (std::array{i + 1, i + 1}));
+            for (const TRange* const range : ranges)
+                EXPECT_NEAR(20 * std::log10(std::abs(range->Points().Result.At(receiver - 1, 0, 4))), -loss, 0.2);
+        }
+        EXPECT_EQ(bench.Errors(), "");
+
+        // Whoever triggers from outside after INIT loses nothing.
+        for (TRange* const range : ranges) range->FOMAdjustTime = TickMs() - 30000;
+        bench.Analyzer.Connect(Duts::Mixer(-99.8, 8), 1, receiver);
+        EXPECT_EQ(bench.Client->Ask("INIT:CONT OFF;:TRIG:SOUR EXT;:INIT;:TRIG:STAT?"), "WAIT");
+        ASSERT_TRUE(WaitUntil([&] { return bench.Analyzer.WaitsForTrigger(); }));
+        bench.Analyzer.Trigger();
+        EXPECT_EQ(bench.Client->Ask("TRIG:WAIT HOLD;STAT?"), "HOLD");
+        for (const TRange* const range : ranges)
+            EXPECT_NEAR(20 * std::log10(std::abs(range->Points().Result.At(receiver - 1, 0, 4))), -8, 0.1);
+    }
+}

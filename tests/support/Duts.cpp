@@ -120,15 +120,24 @@ TDut Duts::Random(int ports, uint32_t seed) {
 }
 
 TDut Duts::Mixer(double shift, double decibel) {
+    return Converter([=](double f) { return f + shift; }, decibel);
+}
+
+TDut Duts::Converter(std::function<double(double f)> output, double decibel) {
     TDut dut = Attenuator(decibel);
-    dut.Output = [=](double f) { return f + shift; };
+    dut.Output = std::move(output);
     return dut;
 }
 
 TDut Duts::Chain(TDut first, TDut second) {
     const int ports = second.Ports;
-    return {ports, [a = std::move(first), b = std::move(second)](double f) {
-                const TScattering s = a.S(f), t = b.S(f);
+    const auto between = [output = first.Output](double f) { return output ? output(f) : f; };
+    std::function<double(double f)> output;
+    if (first.Output || second.Output)
+        output = [between, last = second.Output](double f) { return last ? last(between(f)) : between(f); };
+    return {ports,
+            [a = std::move(first), b = std::move(second), between](double f) {
+                const TScattering s = a.S(f), t = b.S(between(f));
                 // Waves run to and fro between port 2 of the one and port 1 of the other.
                 const TComplex echoes = 1.0 / (1.0 - s[1][1] * t[0][0]);
                 TScattering result{};
@@ -139,5 +148,6 @@ TDut Duts::Chain(TDut first, TDut second) {
                     for (size_t j = 1; j < 4; ++j) result[i][j] = t[i][j] + t[i][0] * s[1][1] * echoes * t[0][j];
                 }
                 return result;
-            }};
+            },
+            output};
 }

@@ -43,10 +43,12 @@ TDut Attenuator(double decibel);
 TDut BandPass(double center, double width);
 // No two seeds give the same; reciprocal, and never more comes out than goes in. Changes within some 100 MHz.
 TDut Random(int ports, uint32_t seed);
-// What enters one side leaves the other this much higher, MHz.
+// What enters one side leaves the other at another frequency: this much higher, or as the function says, MHz.
 TDut Mixer(double shift, double decibel);
+TDut Converter(std::function<double(double f)> output, double decibel);
 
-// `second` behind port 2 of `first`. The ports are port 1 of `first`, then those of `second` but its first.
+// `second` behind port 2 of `first`. The ports are port 1 of `first`, then those of `second` but its first. Both may be
+// converters.
 TDut Chain(TDut first, TDut second);
 
 }  // namespace Duts

@@ -95,7 +95,10 @@ struct TSimulatedAnalyzer::TState {
         }
 
         const double width = Hardware->Bandwidth * 1e-6;
-        const auto filter = [width](double away) { return std::pow(10, -0.15 * std::pow(2 * away / width, 2)); };
+        const auto filter = [width, this](double away) {
+            const double part = 2 * std::abs(away) / width;
+            return std::pow(10, FlatFilters ? -10 * std::max(part - 1, 0.0) : -0.15 * part * part);
+        };
         const double floor = Noise ? std::pow(10, -125.0 / 20) * std::sqrt(Hardware->Bandwidth / 20.0) : 0;
         std::normal_distribution<double> noise(0, 1);
         bool heard = f == 0 || tuning.Received == 0;
@@ -376,7 +379,7 @@ struct TSimulatedAnalyzer::TState {
     bool Standby;
     bool OverloadDetection = false, Overloaded = false;
     double Temperature = 31.5;
-    bool Noise = true;
+    bool Noise = true, FlatFilters = false;
     std::mt19937 Random;
 
     bool Armed = false;      // for the item that follows
@@ -467,6 +470,11 @@ void TSimulatedAnalyzer::SetNoise(bool on) {
 void TSimulatedAnalyzer::MakeTestSetPerfect() {
     const std::lock_guard lock(FState->Mutex);
     FState->Hardware->TestSet.MakePerfect();
+}
+
+void TSimulatedAnalyzer::MakeFiltersFlat() {
+    const std::lock_guard lock(FState->Mutex);
+    FState->FlatFilters = true;
 }
 
 void TSimulatedAnalyzer::SetTemperature(double celsius) {

@@ -77,6 +77,8 @@ public:
     void SetNoise(bool on);
     // The ratios are the S-parameters at once.
     void MakeTestSetPerfect();
+    // Filters that let everything through in their width and next to nothing beside it.
+    void MakeFiltersFlat();
 
     // Inputs ----------------------------------------------------------------------------------------------------------
 

@@ -462,17 +462,30 @@ TEST_F(DemoSweep, WorkBetweenSweepsBelongsToThem) {
         log.clear();
         scanner.SetTriggerMode(TTriggerMode::Single);
         if (source == TTriggerSource::Bus) scanner.Trigger();
-        EXPECT_TRUE(WaitUntil([&] { return scanner.State() == TScannerState::Hold; }));
+        EXPECT_TRUE(WaitUntil([&] { return log.ends_with("end "); }));
         return log;
     };
     EXPECT_EQ(sweep(TTriggerSource::Int), "start MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
     EXPECT_EQ(sweep(TTriggerSource::Bus), "start WAIT MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
-    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (again) 1 2 (good) HOLD end ")
-        << "before it the trigger could come meanwhile";
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start (own) (own) WAIT MEAS 1 2 (again) 1 2 (good) HOLD end ")
+        << "between ready and trigger nothing comes";
     scanner.TriggerInput.SetPointTrigger(1);
-    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (again) HOLD end ") << "the device has moved on";
-    EXPECT_EQ(sweep(TTriggerSource::Ext), "start WAIT MEAS 1 2 (good) HOLD end ");
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start (own) (own) WAIT MEAS 1 2 (again) HOLD end ")
+        << "the device has moved on";
+    EXPECT_EQ(sweep(TTriggerSource::Ext), "start (own) (own) WAIT MEAS 1 2 (good) HOLD end ");
     scanner.TriggerInput.SetPointTrigger(0);
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
+    RunTask(Engine->Module.Wait.Wait({}, true));
+
+    // Between the triggers of continuous sweeps nothing is prepared: one could be missed.
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
+    scanner.StopSweep();
+    log.clear();
+    scanner.SetTriggerMode(TTriggerMode::Continuous);
+    EXPECT_TRUE(WaitUntil([&] { return log.size() > 60; }));
+    scanner.SetTriggerMode(TTriggerMode::Hold);
+    EXPECT_TRUE(log.starts_with("start WAIT MEAS 1 2 (again) 1 2 (good) HOLD end start WAIT MEAS ")) << log;
+    EXPECT_EQ(log.find("(own)"), std::string::npos);
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
     RunTask(Engine->Module.Wait.Wait({}, true));
     log.clear();

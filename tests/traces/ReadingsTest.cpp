@@ -119,6 +119,14 @@ TEST_F(Readings, AResonatorHasItsBandwidthAndDelay) {
     EXPECT_NEAR(band.High - band.Low, resonance / quality * 1e-6, 1e-3);
     EXPECT_NEAR(std::sqrt(band.High * band.Low), 1000, 1e-3);
     EXPECT_NEAR(Read(TTraceFormat::GDEL, 1000), quality / (Pi * resonance) * 1e9, 1e-2);
+
+    // Behind an inverting converter it is as wide as before.
+    Range.SetFOMState(true);
+    Range.SetFOMMultiplier(1, -1);
+    Range.SetFOMOffset(1, 1300);
+    const auto [low, high] = Trace.GetPortBand(band.Low, band.High);
+    EXPECT_NEAR(high - low, band.High - band.Low, 1e-9);
+    EXPECT_NEAR(low, 1300 - band.High, 1e-9);
 }
 
 }  // namespace

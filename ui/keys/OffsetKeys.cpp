@@ -87,7 +87,6 @@ void ShowOffset(const TMainModule& main) {
         ShowPortFrequency(keys, u"btFOMStop"_s, range, port, settings.MaxFrequency);
     }
     for (const QString& key : {u"btFOMAdjust"_s, u"btFOMAdjustON"_s}) show.OnOff(key, settings.FOMAdjust);
-    show.Enable(u"btFOMAdjust"_s, settings.FOMAdjust || main.Instrument.Device.Facts().Ports != 4);
     show.Text(u"btFOMAdjPort"_s, QString::number(settings.FOMAdjPort + 1));
     show.Text(u"btFOMAdjValue"_s, HertzText(settings.FOMAdjValue[static_cast<size_t>(settings.FOMAdjPort)] * 1e6));
     show.OnOff(u"btFOMAutoAdjust"_s, settings.FOMAutoAdjust);

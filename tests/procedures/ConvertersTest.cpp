@@ -1,0 +1,201 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+
+#include "foundation/Errors.h"
+#include "tests/procedures/Instrument.h"
+
+// Frequency converters of all kinds, in every kind of sweep.
+
+namespace {
+
+// The converters' own oscillator is off by so much, MHz.
+std::atomic<double> Drift{0};
+
+struct TConverter {
+    std::string Name;
+    // Of both ports.
+    std::array<int, 2> Multiplier{1, 1}, Divider{1, 1};
+    std::array<double, 2> Offset{};
+    TDut Device;
+};
+
+std::vector<TConverter> AllConverters() {
+    const auto make = [](std::function<double(double)> output, double decibel) {
+        return Duts::Converter([output = std::move(output)](double f) { return output(f) + Drift; }, decibel);
+    };
+    const TDut lower = make([](double f) { return f - 300; }, 7);
+    return {
+        {"oscillator below", {1, 1}, {1, 1}, {0, -300}, lower},
+        {"oscillator above, which inverts", {1, -1}, {1, 1}, {0, 800}, make([](double f) { return 800 - f; }, 7)},
+        {"doubler", {1, 2}, {1, 1}, {}, make([](double f) { return 2 * f; }, 12)},
+        {"tripler, by what comes out", {1, 1}, {3, 1}, {}, make([](double f) { return 3 * f; }, 15)},
+        {"mixer for the harmonic", {2, 1}, {1, 1}, {0, 50}, make([](double f) { return f / 2 + 50; }, 20)},
+        // Nothing comes through in the middle of the sweep.
+        {"filter",
+         {1, 1},
+         {1, 1},
+         {0, -300},
+         Duts::Chain({2,
+                      [](double f) {
+                          TScattering s{};
+                          s[0][1] = s[1][0] = std::abs(f - 420) < 12;
+                          return s;
+                      }},
+                     lower)},
+    };
+}
+
+const std::pair<std::string, std::function<void(TRange&)>> AllSweeps[] = {
+    {"linear", [](TRange& range) { range.SetSweepMode(TSweepMode::LIN); }},
+    {"logarithmic", [](TRange& range) { range.SetSweepMode(TSweepMode::LOG); }},
+    {"segments",
+     [](TRange& range) {
+         range.ResetSegments();
+         range.SetSegmentStart(0, 400);
+         range.SetSegmentStop(0, 440);
+         range.SetSegmentPoints(0, 5);
+         range.SetSegmentIFBW(0, 100);
+         range.InsertSegment(0);
+         range.SetSegmentStop(1, 500);
+         range.SetSegmentStart(1, 470);
+         range.SetSegmentPower(1, -10);
+         range.SetSegmentIFBW(1, 30);
+         range.SetSegmentListPower(true);
+         range.SetSegmentListIFBW(true);
+         range.SetSweepMode(TSweepMode::SEGM);
+     }},
+    {"power",
+     [](TRange& range) {
+         range.SetFixedFrequency(420);
+         range.SetStartPower(-10);
+         range.SetStopPower(0);
+         range.SetSweepMode(TSweepMode::POW);
+     }},
+    {"time",
+     [](TRange& range) {
+         range.SetSweepMode(TSweepMode::LIN);
+         range.SetStopFrequency(420);
+         range.SetStartFrequency(420);
+     }},
+};
+
+struct Converters : testing::TestWithParam<int>, TConnectedModel {
+    Converters() : TConnectedModel(GetParam()), Receiver(Model.Instrument.Device.Facts().Ports == 4 ? 3 : 2) {
+        if (Receiver == 3) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
+        EXPECT_TRUE(Connect());
+        Drift = 0;
+    }
+
+    void SetUp(const TConverter& converter, const std::function<void(TRange&)>& sweep) {
+        const TRangeUpdate update(Range);
+        Range.SetStartFrequency(400);
+        Range.SetStopFrequency(500);
+        Range.SetPoints(11);
+        Range.SetIFBW(30);
+        sweep(Range);
+        for (const int port : {0, 1}) {
+            const auto at = static_cast<size_t>(port);
+            Range.SetFOMMultiplier(port, converter.Multiplier[at]);
+            Range.SetFOMDivider(port, converter.Divider[at]);
+            Range.SetFOMOffset(port, converter.Offset[at]);
+        }
+        Range.SetFOMState(true);
+        Analyzer.Connect(converter.Device, 1, Receiver);
+    }
+
+    // The greatest error of the conversion loss, dB, where the device lets anything through.
+    double Error() const {
+        double error = 0;
+        const TFPoints& points = Range.Points();
+        for (int i = 0; i < points.Count(); ++i) {
+            const double f = Range.PortFrequency(0, points.Frequency[static_cast<size_t>(i)]);
+            const double wanted = std::abs(Analyzer.S(Receiver, 1, f));
+            const double measured = std::abs(points.Result.At(Receiver - 1, 0, i));
+            if (wanted > 0.01) error = std::max(error, std::abs(20 * std::log10(measured / wanted)));
+        }
+        return error;
+    }
+
+    const int Receiver;
+    TRange& Range = Model.Range;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Models, Converters, testing::Values(3, 5, 6, 9), NameOfModel);
+
+TEST_P(Converters, AreMeasuredInEachKindOfSweep) {
+    for (const TConverter& converter : AllConverters()) {
+        for (const auto& [name, sweep] : AllSweeps) {
+            SCOPED_TRACE(converter.Name + ", " + name);
+            SetUp(converter, sweep);
+            ASSERT_TRUE(Sweep());
+            EXPECT_LT(Error(), 0.01);
+        }
+    }
+}
+
+TEST_P(Converters, AreFoundWhereTheyReallyAre) {
+    Range.SetFOMAdjust(true);
+    for (const bool flat : {false, true}) {
+        if (flat) Analyzer.MakeFiltersFlat();
+        for (const TConverter& converter : AllConverters()) {
+            for (const auto& [name, sweep] : AllSweeps) {
+                for (const int port : {0, 1}) {
+                    SCOPED_TRACE(converter.Name + ", " + name + (port == 0 ? ", port 1" : ", port 2"));
+                    SetUp(converter, sweep);
+                    Range.SetFOMAdjustPort(port);
+                    Drift = port == 0 ? -0.0371 : 0.231;
+                    EXPECT_TRUE(RunTask(Procedures.Calibrator.FrequencyOffsetAdjust(&Range)));
+                    ASSERT_TRUE(Sweep());
+                    EXPECT_LT(Error(), 0.01);
+                }
+            }
+        }
+    }
+}
+
+TEST_P(Converters, KeepTheirAdjustmentWhenNothingIsFound) {
+    const TConverter converter = AllConverters().front();
+    SetUp(converter, AllSweeps[0].second);
+    Range.SetFOMAdjust(true);
+    Range.SetFOMAdjustPort(1);
+    Range.SetFOMAdjustValue(1, 0.0123);
+    QCoro::Task<bool> cancelled = Procedures.Calibrator.FrequencyOffsetAdjust(&Range);
+    // After the first sweep, which knows it roughly already.
+    int sweeps = 0;
+    const TListener onSweepComplete = Scanner.OnSweepComplete.Listen([&] { ++sweeps; });
+    ASSERT_TRUE(WaitUntil([&] { return sweeps == 1; }));
+    EXPECT_TRUE(Model.Module.Wait.Cancel());
+    EXPECT_FALSE(RunTask(std::move(cancelled)));
+    EXPECT_EQ(Range.Settings().FOMAdjValue[1], 0.0123);
+
+    Analyzer.Connect(Duts::Attenuator(7), 1, Receiver);  // its oscillator is off
+    EXPECT_THROW(RunTask(Procedures.Calibrator.FrequencyOffsetAdjust(&Range)), TAbortError);
+    EXPECT_EQ(Range.Settings().FOMAdjValue[1], 0.0123);
+    Range.SetFOMAutoAdjust(true);
+    Scanner.SetTriggerMode(TTriggerMode::Single);
+    ASSERT_TRUE(WaitUntil([&] { return Scanner.State() == TScannerState::Hold; }));
+    EXPECT_EQ(Range.Settings().FOMAdjValue[1], 0.0123);
+    EXPECT_FALSE(Range.CheckFOMAutoAdjust(TickMs())) << "it tries again after the period";
+}
+
+// Much of what could be searched lies below what the source can make.
+TEST_P(Converters, AreFoundAtTheLowEnd) {
+    const double lowest = Range.GetMinFrequencyLimit();
+    const auto output = [](double f) { return f + 100 + Drift; };
+    SetUp({"up", {1, 1}, {1, 1}, {0, 100}, Duts::Converter(output, 7)}, [=](TRange& range) {
+        range.SetStartFrequency(lowest + 0.1);
+        range.SetStopFrequency(lowest + 0.2);
+    });
+    Range.SetFOMAdjust(true);
+    for (const int port : {0, 1}) {
+        Range.SetFOMAdjustPort(port);
+        Drift = -0.0371;
+        EXPECT_TRUE(RunTask(Procedures.Calibrator.FrequencyOffsetAdjust(&Range)));
+        ASSERT_TRUE(Sweep());
+        EXPECT_LT(Error(), 0.01);
+    }
+}
