@@ -283,11 +283,11 @@ TEST(Memories, ReadTheImpedanceOfTheirFile) {
         model.Range.SetZConversionEnabled(converted);
         for (const char* const data : {"50\n100 0.5 0\n1000 0.5 0\n", "450\n100 -0.5 0\n1000 -0.5 0\n"}) {
             WriteWholeFile(name, QByteArray("# MHz S RI R ") + data);
-            ASSERT_TRUE(model.Trace.Memories().LoadMemoryFromFile(name));
-            const TComplex value = model.Trace.Memories().GetActive()->GetFormattedPoint(4);
-            EXPECT_NEAR(model.Trace.FormatPointPair(value).real(), 150, 1e-9);
             TFixtParam network;
             ASSERT_TRUE(network.ReadTouchstone(name));
+            ASSERT_TRUE(model.Trace.Memories().AddMemoryFromTouchstone(network));
+            const TComplex value = model.Trace.Memories().GetActive()->GetFormattedPoint(4);
+            EXPECT_NEAR(model.Trace.FormatPointPair(value).real(), 150, 1e-9);
             model.Range.SetPointsFromNetwork(network);
             EXPECT_NEAR(model.Trace.FormatPointPair(model.Trace.GetSDataPoint(4)).real(), 150, 1e-9);
         }
