@@ -119,6 +119,7 @@ TEST_F(AutomationServer, ReadsAndWritesTheModel) {
 }
 
 TEST_F(AutomationServer, ArraysHoldEachNumberToItsLastDigit) {
+    ASSERT_TRUE(WaitUntil([this] { return Model.Range.HasResult(); }));
     Call(u"/SCPI"_s, u"ABORt"_s);
     Set(u"/SCPI/INITiate"_s, u"CONTinuous"_s, false);
     const std::span<const double> own = ComplexData(Model.Trace);

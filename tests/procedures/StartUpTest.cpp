@@ -197,13 +197,10 @@ TEST_F(OpenStart, PortsAreComparedBeforeAThruCounts) {
 TEST_F(OpenStart, ADeviceThatChangesMeanwhileSpoilsNothing) {
     Analyzer.SetPointTime(std::chrono::milliseconds(1));
     Analyzer.Connect(Duts::Line(500, 9), 1, 3);
-    int sweeps = 0;
-    const TListener listener = Scanner.OnStateChange.Listen([&] {
-        if (Procedures.Running && Scanner.State() == TScannerState::Meas && ++sweeps == 1)
-            QTimer::singleShot(45, [&] { Analyzer.Connect(Duts::Line(500, 3), 1, 3); });
-    });
     Scanner.SetTriggerMode(TTriggerMode::Continuous);
-    ASSERT_TRUE(WaitUntil([&] { return sweeps > 0 && !Procedures.Running; }));
+    ASSERT_TRUE(WaitUntil([&] { return bool(Procedures.Running); }));
+    QTimer::singleShot(45, [&] { Analyzer.Connect(Duts::Line(500, 3), 1, 3); });
+    ASSERT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
     Scanner.SetTriggerMode(TTriggerMode::Hold);
     Analyzer.SetPointTime(std::chrono::milliseconds(0));
     ASSERT_TRUE(Sweep());

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "scpi/Gpib.h"
 #include "tests/scpi/Cases.h"
 #include "tests/support/SimulatedAnalyzer.h"
 
@@ -34,10 +35,11 @@ struct TBench : TFreshStart {
         Server.Attach(Program.Instrument.Device);
         Analyzer.SetNoise(false);
         RunTask(Program.Instrument.SyntZM4800.BuildTables());
-        EXPECT_TRUE(Remote.Start(0));
+        Remote.SetSocketPort(FreePort());
+        Remote.SetEnabled(true);
         Program.Module.Scanner.Connect();
         EXPECT_TRUE(WaitUntil([&] { return Program.Module.Scanner.Ready(); }));
-        Client = std::make_unique<TClient>(Remote.Port());
+        Client = std::make_unique<TClient>(Remote.SocketPort());
         Ask("SENS:SWE:POIN 21;:SENS:FREQ:STAR 200MHZ;STOP 1.3GHZ;:SENS:CORR:COLL:CKIT 3;:CALC:PAR:COUN 2");
         Program.Channels.ActiveTraceList().GetItem(0)->SetMeasMode(TMeasMode::SPorts, driver - 1, driver - 1);
         Program.Channels.ActiveTraceList().GetItem(1)->SetMeasMode(TMeasMode::SPorts, receiver - 1, driver - 1);
@@ -105,7 +107,7 @@ struct TBench : TFreshStart {
     TFakeUsbServer Server{-1};
     TSimulatedAnalyzer Analyzer;
     TRemoteProgram Program;
-    TDeviceFramework Remote;
+    TGPIB Remote;
     std::unique_ptr<TClient> Client;
     const int Driver, Receiver;
     const std::string Port, Path;  // for commands
@@ -193,7 +195,7 @@ TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
     const auto measuring = [&] { return bench.Program.Module.Wait.IsWaiting(); };
 
     // Another client's standard ends the one that is being measured.
-    TClient other(bench.Remote.Port());
+    TClient other(bench.Remote.SocketPort());
     bench.Analyzer.SetPointTime(std::chrono::milliseconds(20));
     bench.Client->Send("SENS:CORR:COLL:SHOR 1;*OPC?\n");
     ASSERT_TRUE(WaitUntil(measuring));
