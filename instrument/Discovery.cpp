@@ -82,10 +82,11 @@ std::vector<TDevInfo> ListUsbDevices(const TUsbRoute& route, const std::function
 
 QByteArray TLostAnalyzer::IdentityOf(const TDevInfo& analyzer) const {
     if (FIsLocal) return analyzer.Name;
-    return analyzer.Running ? QByteArray::number(analyzer.Serial) : QByteArray();
+    return analyzer.Running && analyzer.Serial != 0 ? QByteArray::number(analyzer.Serial) : QByteArray();
 }
 
 bool TLostAnalyzer::LeaveOthers(std::vector<TDevInfo>& found) {
+    if (FIdentity.isEmpty()) return false;
     std::set<QByteArray> attached;
     if (FIsLocal)  // also those that another program uses at present
         for (const TUsbName& device : ListUsbNames({})) attached.insert(device.Name);

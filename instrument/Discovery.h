@@ -47,7 +47,8 @@ public:
     bool LeaveOthers(std::vector<TDevInfo>& found);
 
 private:
-    // Empty while it waits for its firmware at a server.
+    // Empty while an analyzer at a server waits for its firmware, or when it did not tell its number before it was
+    // lost.
     QByteArray IdentityOf(const TDevInfo& analyzer) const;
 
     const bool FIsLocal;

@@ -129,7 +129,7 @@ TEST_P(AnalyzerMemory, IsWholeOrAFileHelpsWhenTheLinkIsCut) {
             Person.Told.clear();
             Person.Sure = false;
             Analyzer.PlugAgain();
-            ASSERT_TRUE(BecomesReady());
+            Reconnect();
             EXPECT_TRUE(WaitUntil(isSafe, 3000)) << "at the next start";
             Person.Sure = true;
             Person.Press(key.Press());
