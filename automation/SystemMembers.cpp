@@ -45,7 +45,8 @@ constexpr TKeyword<TScannerState> StateNames[] = {
     {"HOLD"_L1, TScannerState::Hold}, {"WAIT"_L1, TScannerState::Wait}, {"MEAS"_L1, TScannerState::Meas}};
 
 void TriggerSingle(TRemoteCall& call) {
-    call.Await(TriggerAndWait(ScannerOf(call), call));
+    TriggerNow(ScannerOf(call));
+    call.Await(WaitForSweep(ScannerOf(call), call));
 }
 
 void Wait(TRemoteCall& call) {

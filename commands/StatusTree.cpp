@@ -80,7 +80,6 @@ TStatusTree::TStatusTree(const TChannels& channels) : TStatusTree() {
         const TScannerState state = scanner.State();
         UpdateOperationStatus(state == TScannerState::Wait, state == TScannerState::Meas);
     });
-    FListeners += scanner.OnSweepStart.Listen([this] { OnSweepStart(); });
     FListeners += scanner.OnSweepComplete.Listen([this, &channels] {
         const TFailures failures = FailuresOf(channels);
         UpdateLimitStatus(failures.Limit, failures.Ripple);
@@ -124,7 +123,6 @@ void TStatusTree::UpdateOperationStatus(bool waitsForTrigger, bool measures) {
     uint16_t condition = WithBits(FOperation.Condition(), 0x20, waitsForTrigger);
     condition = WithBits(condition, 0x10, measures);
     FOperation.SetCondition(condition);
-    OnStateChange();
 }
 
 void TStatusTree::UpdateLimitStatus(std::span<const uint16_t> limitFailures, std::span<const uint16_t> rippleFailures) {
@@ -132,5 +130,4 @@ void TStatusTree::UpdateLimitStatus(std::span<const uint16_t> limitFailures, std
         FLimit.OfChannel[channel].SetCondition(channel < limitFailures.size() ? limitFailures[channel] : 0);
         FRippleLimit.OfChannel[channel].SetCondition(channel < rippleFailures.size() ? rippleFailures[channel] : 0);
     }
-    OnSweepComplete();
 }

@@ -69,9 +69,6 @@ public:
     // What the top registers add to every client's status byte.
     uint8_t StatusBits() const noexcept;
     TEvent<uint8_t, bool> OnStatusBits;  // some of them are to be set or cleared
-    TEvent<> OnStateChange;
-    TEvent<> OnSweepComplete;
-    TEvent<> OnSweepStart;
 
 private:
     struct TTest {

@@ -19,11 +19,6 @@ void TriggerNow(TScanner& scanner) {
     refuseUnless(scanner.State() != TScannerState::Wait, RemoteErrors::NotWaitingForTrigger);
 }
 
-QCoro::Task<> TriggerAndWait(TScanner& scanner, const TCaller& caller) {
-    TriggerNow(scanner);
-    return WaitForState(scanner, TScannerState::Hold, caller);
-}
-
 void BusTrigger(TScanner& scanner) {
     if (scanner.TriggerInput.TriggerSource() == TTriggerSource::Bus) scanner.Trigger();
 }
@@ -47,7 +42,32 @@ void AbortSweep(TScanner& scanner) {
         scanner.SetTriggerMode(TTriggerMode::Hold);
 }
 
+QCoro::Task<> WaitForSweep(const TScanner& scanner, const TCaller& caller) {
+    if (scanner.State() == TScannerState::Hold) co_return;
+    enum class TEnd { None, Complete, Broken } end = TEnd::None;
+    TWaitEvent changed;
+    const auto finish = [&](TEnd how) {
+        if (end == TEnd::None) end = how;
+        changed.Fire();
+    };
+    TListeners listeners;
+    listeners += scanner.OnSweepComplete.Listen([&] { finish(TEnd::Complete); });
+    listeners += scanner.OnSweepStart.Listen([&] { finish(TEnd::Broken); });
+    listeners += scanner.OnStateChange.Listen([&] { changed.Fire(); });
+    while (end == TEnd::None) {
+        const TWaitEnd wait = co_await changed.Wait(250ms);
+        if (wait == TWaitEnd::ShutDown || caller.HasLeft()) co_return;
+        // A sweep that ends is complete before the event loop turns again: this one was stopped.
+        if (scanner.State() == TScannerState::Hold) finish(TEnd::Broken);
+    }
+    if (end == TEnd::Broken) throw TAbortError(RemoteErrors::SweepInterrupted);
+}
+
 QCoro::Task<> WaitForState(const TScanner& scanner, TScannerState state, const TCaller& caller) {
+    if (state == TScannerState::Hold) {
+        co_await WaitForSweep(scanner, caller);
+        co_return;
+    }
     bool reached = scanner.State() == state;
     TWaitEvent changed;
     const TListener listener = scanner.OnStateChange.Listen([&] {

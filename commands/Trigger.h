@@ -12,8 +12,6 @@ enum class TScannerState : int;
 // Starts the sweep that waits for a trigger. Throws TAbortError 211 when none does, or when its trigger has to come
 // from outside.
 void TriggerNow(TScanner& scanner);
-// The same, and lasts until the sweep has ended as WaitForState does.
-QCoro::Task<> TriggerAndWait(TScanner& scanner, const TCaller& caller);
 // As TriggerNow, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
 void BusTrigger(TScanner& scanner);
 
@@ -24,6 +22,9 @@ void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.
 void AbortSweep(TScanner& scanner);
 
-// Lasts until the sweep engine reaches this state, for however short a time. Ends without a connection to the
-// instrument, and when the caller has left.
+// Lasts until the sweep that is under way has ended, or the caller has left. Throws TAbortError 239 when the sweep is
+// broken off: its data are partly old ones.
+QCoro::Task<> WaitForSweep(const TScanner& scanner, const TCaller& caller);
+// Lasts until the sweep engine reaches this state, for however short a time; for hold that is WaitForSweep. Ends
+// without a connection to the instrument, and when the caller has left.
 QCoro::Task<> WaitForState(const TScanner& scanner, TScannerState state, const TCaller& caller);

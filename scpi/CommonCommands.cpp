@@ -21,9 +21,9 @@ uint8_t ByteParameter(const TDeviceFunctions& session) {
     return static_cast<uint8_t>(value);
 }
 
-QCoro::Task<> WaitForOperation(TDeviceFunctions& session, bool answer) {
-    const bool complete = co_await session.WaitWhile([&session] { return session.OperationPending(); });
-    if (complete && answer) session.WriteUnsignedAnswer(1);
+QCoro::Task<> AnswerCompletion(TDeviceFunctions& session) {
+    co_await session.WaitForOperation();
+    if (!session.OperationPending()) session.WriteUnsignedAnswer(1);
 }
 
 void Clear(TDeviceFunctions& session) {
@@ -55,13 +55,13 @@ constexpr TCommandRow Rows[] = {
     {"*ESR?", {}, AnswerEventStatus},
     {"*IDN?", {}, OfProgram<[](TProgram& program) { return program.Instrument.Device.IdentificationText(); }>},
     {"*OPC", {}, [](auto& session) { session.ReportCompletion(); }},
-    {"*OPC?", {}, [](auto& session) { session.Await(WaitForOperation(session, true)); }},
+    {"*OPC?", {}, [](auto& session) { session.Await(AnswerCompletion(session)); }},
     {"*RST", {}, OfProgram<Reset>},
     {"*SRE", {Number}, [](auto& session) { session.SetServiceRequestEnable(ByteParameter(session)); }},
     {"*SRE?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.ServiceRequestEnable()); }},
     {"*STB?", {}, [](auto& session) { session.WriteUnsignedAnswer(session.StatusByte()); }},
     {"*TRG", {}, OfScanner<BusTrigger>},
-    {"*WAI", {}, [](auto& session) { session.Await(WaitForOperation(session, false)); }},
+    {"*WAI", {}, [](auto& session) { session.Await(session.WaitForOperation()); }},
     {"SYSTem:ERRor[:NEXT]?", {}, AnswerNextError},
     // Accepted, and never answered.
     {"SYSTem:VERSion?", {}, [](auto&) {}},

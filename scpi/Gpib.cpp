@@ -24,15 +24,9 @@ uint16_t ValidPort(int port) {
 }  // namespace
 
 TGPIB::TGPIB(TProgram& program, TStatusTree& status) : FProgram(program), FStatus(status) {
-    const auto forEachSession = [this](void (TDeviceFunctions::*work)()) {
-        return [this, work] { ForEachSession([work](TDeviceFunctions& session) { (session.*work)(); }); };
-    };
     FListeners += status.OnStatusBits.Listen([this](uint8_t bits, bool set) {
         ForEachSession([=](TDeviceFunctions& session) { session.SetStatusByteBits(bits, set); });
     });
-    FListeners += status.OnSweepComplete.Listen(forEachSession(&TDeviceFunctions::CompletePendingOperation));
-    FListeners += status.OnSweepStart.Listen(forEachSession(&TDeviceFunctions::InterruptPendingOperation));
-    FListeners += status.OnStateChange.Listen(forEachSession(&TDeviceFunctions::OnScannerStateChange));
     FProgram.RemoteServer = this;
 }
 

@@ -101,11 +101,11 @@ public:
     void SetEventStatusEnable(uint8_t mask);
 
     // A sweep that this client started with TRIGger:SINGle has not ended.
-    bool OperationPending() const noexcept { return FOperationPending; }
-    void BeginOperation() noexcept { FOperationPending = true; }
-    void CompletePendingOperation();
-    void InterruptPendingOperation();
-    void OnScannerStateChange();
+    bool OperationPending() const noexcept { return FOperations > 0; }
+    void BeginOperation() noexcept { ++FOperations; }
+    void CompleteOperation();
+    // Ends with it, or when the client has left.
+    QCoro::Task<> WaitForOperation();
     // *OPC: the event status register tells when the operation is complete.
     void ReportCompletion();
 
@@ -143,7 +143,7 @@ private:
     uint8_t FServiceRequestEnable = 0;
     uint8_t FEventStatusRegister = 0;
     uint8_t FEventStatusEnable = 0;
-    bool FOperationPending = false;
+    int FOperations = 0;  // pending ones
     bool FOperationCompleteArmed = false;
     std::deque<TScpiError> FErrorQueue;
 };

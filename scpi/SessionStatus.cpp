@@ -25,30 +25,17 @@ void TDeviceFunctions::SetEventStatusEnable(uint8_t mask) {
 }
 
 void TDeviceFunctions::ReportCompletion() {
-    FOperationCompleteArmed = FOperationPending;
+    FOperationCompleteArmed = OperationPending();
     SetEventStatusRegister(
-        static_cast<uint8_t>(FOperationPending ? FEventStatusRegister & ~1 : FEventStatusRegister | 1));
+        static_cast<uint8_t>(OperationPending() ? FEventStatusRegister & ~1 : FEventStatusRegister | 1));
 }
 
-void TDeviceFunctions::CompletePendingOperation() {
-    if (!std::exchange(FOperationPending, false)) return;
+void TDeviceFunctions::CompleteOperation() {
+    if (--FOperations > 0) return;
     if (FOperationCompleteArmed) ReportCompletion();
     NotifyChange();
 }
 
-void TDeviceFunctions::InterruptPendingOperation() {
-    if (!FOperationPending) return;
-    QueueError(RemoteErrors::SweepInterrupted);
-    CompletePendingOperation();
-}
-
-void TDeviceFunctions::OnScannerStateChange() {
-    const TScanner& scanner = Program.ScannerModule.Scanner;
-    if (!FOperationPending || scanner.State() != TScannerState::Hold) return;
-    // The end of a sweep completes the operation before the event loop turns again. If it has not, somebody has stopped
-    // the sweep, and no other one may ever come.
-    CallOnMain([self = weak_from_this(), &scanner] {
-        const auto session = self.lock();
-        if (session && scanner.State() == TScannerState::Hold) session->InterruptPendingOperation();
-    });
+QCoro::Task<> TDeviceFunctions::WaitForOperation() {
+    co_await WaitWhile([this] { return OperationPending(); });
 }

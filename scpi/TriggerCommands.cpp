@@ -33,9 +33,20 @@ template <auto F>
 constexpr auto SetPulses =
     OfEncoder<[](TEncoder& encoder, uint32_t n) { return std::invoke(F, encoder, static_cast<int16_t>(n)); }>;
 
+// The operation of the client that triggered it.
+QCoro::Task<> FollowSweep(std::shared_ptr<TDeviceFunctions> session) {
+    session->BeginOperation();
+    try {
+        co_await WaitForSweep(ScannerOf(*session), *session);
+    } catch (const TAbortError& error) {
+        session->ReportResult(error);
+    }
+    session->CompleteOperation();
+}
+
 void TriggerSingle(TDeviceFunctions& session) {
     TriggerNow(ScannerOf(session));
-    session.BeginOperation();
+    StartTask(FollowSweep(session.shared_from_this()));
 }
 
 void SetSource(TScanner& scanner, const QString& name) {
@@ -46,7 +57,11 @@ void SetSource(TScanner& scanner, const QString& name) {
 
 void Wait(TDeviceFunctions& session) {
     constexpr TScannerState states[] = {TScannerState::Hold, TScannerState::Meas, TScannerState::Wait};
-    session.Await(WaitForState(ScannerOf(session), states[session.ParamWordIndex()], session));
+    const TScannerState state = states[session.ParamWordIndex()];
+    if (state == TScannerState::Hold && session.OperationPending())
+        session.Await(session.WaitForOperation());  // which tells how its sweep has ended
+    else
+        session.Await(WaitForState(ScannerOf(session), state, session));
 }
 
 constexpr TCommandRow Rows[] = {

@@ -240,6 +240,21 @@ TEST_F(AutomationServer, ServesEverybodyWhileASweepLasts) {
     ASSERT_TRUE(HasAnswer(sweep));
     EXPECT_FALSE(sweep.isError()) << sweep.error().message().toStdString();
 
+    // By somebody else, who may also pull the cable.
+    const std::function<void()> breaks[] = {[this] { Model.Range.SetPoints(1002); },
+                                            [this] { Model.Module.Scanner.SetTriggerMode(TTriggerMode::Hold); },
+                                            [this] { Model.Module.Scanner.CloseLink(); }};
+    for (const auto& breakOff : breaks) {
+        Set(u"/SCPI/INITiate"_s, u"CONTinuous"_s, true);
+        sweep = Begin(sequence, u"SINGle"_s);
+        EXPECT_EQ(Get(sequence, u"STATe"_s), u"MEAS"_s);
+        breakOff();
+        ASSERT_TRUE(HasAnswer(sweep));
+        EXPECT_EQ(sweep.error().message(), u"TRIG:SING interrupted");
+    }
+    Model.Module.Scanner.Connect();
+    ASSERT_TRUE(WaitUntil([this] { return Model.Module.Scanner.Ready(); }));
+
     // A wait ends with whoever has begun it, and with the program.
     Set(u"/SCPI/INITiate"_s, u"CONTinuous"_s, false);
     Begin(sequence, u"WAIT"_s, {u"MEAS"_s}, u"passer-by"_s);

@@ -128,17 +128,10 @@ TEST_F(Session, AWaitingClientHoldsUpNobodyElse) {
     EXPECT_EQ(other.Ask("STAT:QUES:ENAB 1;ENAB?"), "1");
     EXPECT_EQ(waiting.Socket.bytesAvailable(), 0);
 
-    session->CompletePendingOperation();
+    session->CompleteOperation();
     EXPECT_EQ(waiting.Line(), "8") << "its header goes on where it was";
     EXPECT_EQ(waiting.Line(), "1");
     EXPECT_EQ(waiting.Line(), "1");
-
-    session->BeginOperation();
-    waiting.Send("*OPC?\n");
-    QCoreApplication::processEvents();
-    session->InterruptPendingOperation();
-    EXPECT_EQ(waiting.Line(), "1");
-    EXPECT_EQ(waiting.Ask("SYST:ERR?"), "239,\"TRIG:SING interrupted\"");
 }
 
 TEST_F(Session, ALeavingClientEndsItsWaitButNotItsWork) {

@@ -59,6 +59,16 @@ TEST_F(Sweep, AStoppedOrRestartedSweepCompletesItsOperationWithAnError) {
         EXPECT_EQ(one.Ask("SYST:ERR?;ERR?;:*ESR?"), "239,\"TRIG:SING interrupted\"");
         EXPECT_EQ(one.Line(), "0,\"No error\"");
         EXPECT_EQ(one.Line(), "17");
+
+        // Whoever waits for hold hears it, too, and only once.
+        for (const char* const trigger : {"TRIG:SING", "TRIG:IMM"}) {
+            one.Send("*RST;:INIT:CONT ON\n");
+            one.Send(Slow);
+            EXPECT_EQ(one.Ask(std::string("*CLS;:") + trigger + ";STAT?;WAIT HOLD;:SYST:ERR?;ERR?"), "MEAS") << trigger;
+            two.Send(std::string(interruption) + "\n");
+            EXPECT_EQ(one.Line(), "239,\"TRIG:SING interrupted\"") << trigger;
+            EXPECT_EQ(one.Line(), "0,\"No error\"");
+        }
     }
 }
 
