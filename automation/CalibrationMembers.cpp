@@ -27,10 +27,6 @@ void GetTerm(TRemoteCall& call) {
     call.WriteArrayAnswer(std::vector<double>(terms ? 2 * static_cast<size_t>(terms->Count()) : 0));
 }
 
-template <TExtStandard Standard>
-constexpr auto MeasureForExtension =
-    OfAutoExtension<[](TAutoPortExtension& extension) { return MeasureExtensionStandard(extension, Standard); }>;
-
 // Any number is that of a port that drives: 1 and those below, or 2.
 template <void (*Handler)(TRemoteCall&)>
 void OfSource(TRemoteCall& call) {

@@ -39,7 +39,7 @@ constexpr auto GetModulePort =
     OfCalModule<[](TECal& module, int port) { return module.GetPortOrientation(IndexOf(port)) + 1; }>;
 
 inline void CalibrateWithModule(TRemoteCall& call, const TCalibratedPorts& at) {
-    call.Await(call.Program.Procedures.ECal.Calibrate(at.View.Index(), at.Pair.Receiver, at.Pair.Source));
+    AwaitProcedure(call, call.Program.Procedures.ECal.Calibrate(at.View.Index(), at.Pair.Receiver, at.Pair.Source));
 }
 inline void CalibratePortWithModule(TRemoteCall& call) {
     CalibrateWithModule(call, CalibratedPortOf(call));
@@ -53,10 +53,10 @@ inline TPortPair ModulePathOf(TRemoteCall& call) {
     return ModulePath(call.Program.Instrument.Device, receiver, source);
 }
 inline void FindModulePorts(TRemoteCall& call) {
-    call.Await(OrientModule(call.Program.Procedures.ECal, ModulePathOf(call)));
+    AwaitProcedure(call, OrientModule(call.Program.Procedures.ECal, ModulePathOf(call)));
 }
 inline void CheckWithModule(TRemoteCall& call) {
     const int channel = ChannelOf(call).Index();
     const auto [receiver, source] = ModulePathOf(call);
-    call.Await(call.Program.Procedures.ECal.ConfidenceCheck(channel, receiver, source));
+    AwaitProcedure(call, call.Program.Procedures.ECal.ConfidenceCheck(channel, receiver, source));
 }

@@ -28,7 +28,7 @@ TCalibratedPorts StandardPortsOf(TRemoteCall& call) {
 
 template <TStdSlot Slot>
 void Acquire(TRemoteCall& call) {
-    call.Await(MeasureStandard(call.Program.Procedures, StandardPortsOf<Slot>(call), Slot));
+    AwaitProcedure(call, MeasureStandard(call.Program.Procedures, StandardPortsOf<Slot>(call), Slot));
 }
 template <TStdSlot Slot>
 void SetStandardData(TRemoteCall& call) {
@@ -93,9 +93,10 @@ constexpr auto SetExtensionStop =
     OfAutoExtension<[](TAutoPortExtension& extension, double hz) { extension.SetUserStop(hz / MHz); }>;
 
 // The port is that of the standards on analyzers where there is a choice.
-constexpr auto MeasureExtension = OfAutoExtension<[](TAutoPortExtension& extension, const QString& standard) {
-    return MeasureExtensionStandard(extension, standard.startsWith(u'O') ? TExtStandard::Open : TExtStandard::Short);
-}>;
+template <TExtStandard Standard>
+void MeasureForExtension(TRemoteCall& call) {
+    AwaitProcedure(call, MeasureExtensionStandard(AutoExtensionOf(call), Standard));
+}
 inline void SelectExtensionPort(TRemoteCall& call) {
     const bool on = call.ParamBool();
     const TRangePort at = PortOf(call);

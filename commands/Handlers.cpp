@@ -1,8 +1,13 @@
 #include "commands/Handlers.h"
 
+#include <QTimer>
+
 #include "foundation/RemoteErrors.h"
+#include "procedures/Procedures.h"
 #include "program/Program.h"
 #include "sweep/ScannerModule.h"
+
+using namespace std::chrono_literals;
 
 TRangeView& ChannelOf(TRemoteCall& call) {
     TRangeView& view = Channel(call.Program.Channels, call.Suffix(0));
@@ -45,4 +50,22 @@ TCalKitsModule& KitsOf(TRemoteCall& call) {
 
 void Refuse(TRemoteCall&) {
     throw TAbortError(RemoteErrors::Execution);
+}
+
+static QCoro::Task<> EndWithCaller(TRemoteCall& call, QCoro::Task<> procedure) {
+    TProcedures& procedures = call.Program.Procedures;
+    const auto endIfLeft = [&] {
+        const bool left = call.HasLeft();
+        if (left) procedures.Channels.ScannerModule.Wait.Cancel(true);
+        return left;
+    };
+    const TListener onWanted = procedures.OnWanted.Listen([&](bool& ends) { ends = ends || endIfLeft(); });
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, endIfLeft);
+    look.start(250ms);
+    co_await procedure;
+}
+
+void AwaitProcedure(TRemoteCall& call, QCoro::Task<> procedure) {
+    call.Await(EndWithCaller(call, std::move(procedure)));
 }

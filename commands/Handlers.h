@@ -36,6 +36,10 @@ TProgram& ProgramOf(TRemoteCall& call);
 TScanner& ScannerOf(TRemoteCall& call);
 TCalKitsModule& KitsOf(TRemoteCall& call);
 
+// For a command that measures what is connected at that moment: it lasts as long as the procedure, which ends when the
+// client leaves. Nobody would know afterwards what was measured, and whoever measures next would find it busy.
+void AwaitProcedure(TRemoteCall& call, QCoro::Task<> procedure);
+
 // An answer that is sent as text even to clients that want their data binary.
 template <class T>
 struct TAsText {

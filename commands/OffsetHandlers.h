@@ -30,5 +30,5 @@ constexpr auto SetAdjustPeriod = OfRange<[](TRange& range, int n) { range.SetFOM
 constexpr auto GetAdjustPeriod = OfRange<[](TRange& range) { return range.Settings().FOMAdjPeriod + 1; }>;
 inline void ExecuteAdjustment(TRemoteCall& call) {
     TRange& range = RangeOf(call);
-    call.Await(AdjustOffset(ProgramOf(call), range));
+    AwaitProcedure(call, AdjustOffset(ProgramOf(call), range));
 }

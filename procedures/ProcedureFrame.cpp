@@ -133,8 +133,11 @@ QCoro::Task<std::optional<TProcedureFrame>> TProcedureFrame::BeginFirst(TProcedu
 }
 
 QCoro::Task<> TProcedureFrame::MakeWay(TProcedures& procedures) {
-    while (procedures.Running && procedures.Running->InSweep()) {
-        procedures.Channels.ScannerModule.Scanner.StopSweep();
+    while (procedures.Running) {
+        bool ends = procedures.Running->InSweep();
+        if (ends) procedures.Channels.ScannerModule.Scanner.StopSweep();
+        procedures.OnWanted(ends);
+        if (!ends) co_return;
         const TWaitEnd end = co_await procedures.Ended.Wait();
         if (end != TWaitEnd::Event) co_return;
     }

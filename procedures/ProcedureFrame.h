@@ -39,7 +39,8 @@ public:
     // None before the analyzer is ready and while another procedure is under way; when that one is waiting for its
     // sweep, it is cancelled. So a key that is pressed again ends what it has begun. The caller returns at once.
     static std::optional<TProcedureFrame> Begin(TProcedures& procedures, const TFrameOptions& options);
-    // The same for what people and clients ask for: it breaks off a sweep that has come to a step of its own.
+    // The same for what people and clients ask for: it breaks off a sweep that has come to a step of its own, and what
+    // a client has left behind.
     static QCoro::Task<std::optional<TProcedureFrame>> BeginFirst(TProcedures& procedures, TFrameOptions options);
     static QCoro::Task<> MakeWay(TProcedures& procedures);
     // For a step of this procedure that is a procedure of its own. It ends before this frame does.

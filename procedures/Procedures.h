@@ -24,6 +24,8 @@ struct TProcedures {
     // Who has borrowed the engine; null when nobody has. A TProcedureFrame enters itself.
     TRunningProcedure* Running = nullptr;
     TWaitEvent Ended;  // one of them
+    // Somebody wants to borrow it. Who has set something going that is of no use any more ends it, and says so.
+    TEvent<bool&> OnWanted;
 
     // So many memories of instruments are being written by a TKeptMemory. The program ends when there is none; what can
     // be left out then is.

@@ -100,7 +100,12 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:EXTension:AUTO:DCOFfset?", {}, OfAutoExtension<Setting<&TAutoExtSettings::AdjustMismatch>>},
     {"SENSe#:CORRection:EXTension:AUTO:LOSS", {Boolean}, OfAutoExtension<&TAutoPortExtension::SetIncludeLoss>},
     {"SENSe#:CORRection:EXTension:AUTO:LOSS?", {}, OfAutoExtension<Setting<&TAutoExtSettings::IncludeLoss>>},
-    {"SENSe#:CORRection:EXTension:AUTO:MEASure", {Word("SHORt|OPEN")}, MeasureExtension},
+    {"SENSe#:CORRection:EXTension:AUTO:MEASure",
+     {Word("SHORt|OPEN")},
+     [](auto& session) {
+         session.ParamWordIndex() == 0 ? MeasureForExtension<TExtStandard::Short>(session)
+                                       : MeasureForExtension<TExtStandard::Open>(session);
+     }},
     {"SENSe#:CORRection:EXTension:AUTO:PORT#", {Boolean}, SelectExtensionPort},
     {"SENSe#:CORRection:EXTension:AUTO:PORT#?", {}, IsExtensionPort},
     {"SENSe#:CORRection:EXTension:AUTO:SAVE", {}, OfAutoExtension<&TAutoPortExtension::Apply>},

@@ -203,6 +203,16 @@ TEST(Calibration, IsLeftAloneByAMeasurementThatFails) {
     EXPECT_EQ(bench.Client->Line(), "1");
     EXPECT_EQ(bench.Errors().substr(0, 4), "-200");
 
+    // One that leaves takes its own along.
+    for (const char* const command : {"SENS:CORR:COLL:OPEN 1", "SENS:CORR:EXT:AUTO:MEAS OPEN",
+                                      "SENS:OFFS:ADJ ON;:SENS:OFFS ON;:SENS:OFFS:ADJ:EXEC"}) {
+        TClient leaving(bench.Remote.SocketPort());
+        leaving.Send(command + std::string("\n"));
+        ASSERT_TRUE(WaitUntil(measuring)) << command;
+        leaving.Socket.abort();
+        EXPECT_EQ(other.Ask("SENS:OFFS OFF;:SENS:CORR:COLL:LOAD 1;:SYST:ERR?"), "0,\"No error\"") << command;
+    }
+
     // What is reset while it is measured isn't there afterwards.
     bench.Client->Send("SENS:CORR:EXT:AUTO:MEAS OPEN;*OPC?\n");
     ASSERT_TRUE(WaitUntil(measuring));
