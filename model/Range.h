@@ -308,6 +308,8 @@ public:
     // Port 1 of a network file is the port that a pair measures from, port 2 the one that it measures at. A reflection
     // goes with the first transmission from its port.
     TPortPair FilePorts(TPortPair measured) const noexcept;
+    // What the channel would show of a network.
+    TPairColumns ResultsOf(const TFixtParam& network, TPortPair measured) const;
     // Shows a network in place of measured data. AdaptToNetwork takes over the frequencies of its file before.
     void SetPointsFromNetwork(const TFixtParam& network, TPortPair measured = {0, 0});
     void AdaptToNetwork(const TFixtParam& network);
@@ -389,6 +391,7 @@ private:
     void ResetMeasuredData();
     void FillPowersAndFilters();
     void LimitFilters();
+    void ReadNetwork(TPairColumns& corrected, const TFixtParam& network, TPortPair measured) const;
     void RecomputeResults();
     void ComputeResults(TPairColumns& results, const TPortImpedances& ohm) const;
     qsizetype PointDataSize() const noexcept;

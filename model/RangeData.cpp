@@ -134,15 +134,28 @@ TPortPair TRange::FilePorts(TPortPair measured) const noexcept {
     return {1, measured.Source};
 }
 
-void TRange::SetPointsFromNetwork(const TFixtParam& network, TPortPair measured) {
-    TFPoints& points = MutablePoints();
+void TRange::ReadNetwork(TPairColumns& corrected, const TFixtParam& network, TPortPair measured) const {
     const auto [receiver, source] = FilePorts(measured);
     int i = 0;
     const double z0 = FKits.SystemZ0();
-    for (const TTwoPort& s : network.TwoPortAt(points.Frequency, z0, {z0, z0})) {
-        points.Corrected.Set(source, source, i, s.S11);
-        points.Corrected.Set(receiver, source, i++, s.S21);
+    for (const TTwoPort& s : network.TwoPortAt(FPoints.Frequency, z0, {z0, z0})) {
+        corrected.Set(source, source, i, s.S11);
+        corrected.Set(receiver, source, i++, s.S21);
     }
+}
+
+TPairColumns TRange::ResultsOf(const TFixtParam& network, TPortPair measured) const {
+    const TFPoints& points = Points();
+    TPairColumns results(Unmeasured);
+    results.Reset(points.Count());
+    ReadNetwork(results, network, measured);
+    if (FSimulation.IsActive())
+        for (int i = 0; i < points.Count(); ++i) FSimulation.Apply(points, results, i, FSimulation.PortImpedances());
+    return results;
+}
+
+void TRange::SetPointsFromNetwork(const TFixtParam& network, TPortPair measured) {
+    ReadNetwork(MutablePoints().Corrected, network, measured);
     FRecalled.clear();
     FComplete = true;
     FOutdated = false;

@@ -411,6 +411,6 @@ QCoro::Task<> TECal::CheckChannel(TModuleRun& run, int channel) {
         const bool reflection = settings.RPort == run.Source, transmission = settings.RPort == run.Receiver;
         if (!IsSParameter(settings) || settings.SPort != run.Source || !(reflection || transmission)) continue;
         trace.Memories().DeleteAll();
-        trace.Memories().AddMemoryFromTouchstone(network);
+        trace.Memories().AddMemoryOfDevice(network, {run.Receiver, run.Source});
     }
 }

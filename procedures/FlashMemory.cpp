@@ -2,6 +2,9 @@
 
 #include <QScopeGuard>
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
 
 #include "calibration/CalibrationStream.h"
 #include "calibration/FlashImage.h"
@@ -118,6 +121,22 @@ QCoro::Task<QByteArray> TFlashMemory::ReadImage() {
     co_return content;
 }
 
+// Those of a memory, or the usual ones when it has none that can be.
+static void SetShifts(TSyntZM4800& synthesizers, int model, const std::array<double, 4>& stored) {
+    constexpr double most = 1000;  // MHz
+    TZM4800Settings settings = synthesizers.Settings();
+    const std::array now = {&settings.SignalShift1, &settings.SignalShift2, &settings.HeterodyneShift1,
+                            &settings.HeterodyneShift2};
+    const TZM4800Settings usual = TZM4800Settings::ForModel(model);
+    const bool possible = std::ranges::all_of(stored, [](double shift) { return std::abs(shift) <= most; });
+    const std::array shifts =
+        possible ? stored
+                 : std::array{usual.SignalShift1, usual.SignalShift2, usual.HeterodyneShift1, usual.HeterodyneShift2};
+    if (std::ranges::equal(now, shifts, {}, [](const double* shift) { return *shift; })) return;
+    for (size_t i = 0; i < now.size(); ++i) *now[i] = shifts[i];
+    synthesizers.SetSettings(settings);
+}
+
 QCoro::Task<> TFlashMemory::ReadFactoryData() {
     if (!HasFactoryData() || !FModule.Scanner.Connected()) co_return;
     const int connection = FModule.Scanner.ConnectionNumber();
@@ -132,11 +151,10 @@ QCoro::Task<> TFlashMemory::ReadFactoryData() {
     FModule.Factory.LevelCodes = LevelCodeTable(model);
     FRead = false;
     FHelp.clear();
-    TZM4800Settings settings = FModule.Instrument.SyntZM4800.Settings();
-    const TZM4800Settings usual = TZM4800Settings::ForModel(model);
-    std::array shifts = {usual.SignalShift1, usual.SignalShift2, usual.HeterodyneShift1, usual.HeterodyneShift2};
 
     QByteArray image;
+    std::array<double, 4> shifts;
+    shifts.fill(std::numeric_limits<double>::quiet_NaN());
     QString failure;
     try {
         image = co_await ReadImage();
@@ -150,12 +168,7 @@ QCoro::Task<> TFlashMemory::ReadFactoryData() {
         shifts = header->Shifts;
     }
     FRead = failure.isEmpty();
-    const std::array now = {&settings.SignalShift1, &settings.SignalShift2, &settings.HeterodyneShift1,
-                            &settings.HeterodyneShift2};
-    if (facts.StoredShifts && !std::ranges::equal(now, shifts, {}, [](const double* shift) { return *shift; })) {
-        for (size_t i = 0; i < now.size(); ++i) *now[i] = shifts[i];
-        FModule.Instrument.SyntZM4800.SetSettings(settings);
-    }
+    if (facts.StoredShifts) SetShifts(FModule.Instrument.SyntZM4800, model, shifts);
     OnFactoryDataChange();
     if (!failure.isEmpty()) throw TAbortError(0, failure);
 }

@@ -32,17 +32,22 @@ void TMemoryList::Changed() {
 }
 
 bool TMemoryList::MemorizeData() {
-    return AddMemory(nullptr);
+    return AddMemory([](TMemoryTrace&) {});
 }
 
 bool TMemoryList::AddMemoryFromTouchstone(const TFixtParam& network) {
-    return AddMemory(&network);
+    return AddMemory([&](TMemoryTrace& memory) { memory.LoadFromTouchstone(network); });
 }
 
-bool TMemoryList::AddMemory(const TFixtParam* network) {
+bool TMemoryList::AddMemoryOfDevice(const TFixtParam& device, TPortPair measured) {
+    return AddMemory([&](TMemoryTrace& memory) { memory.LoadDevice(device, measured); });
+}
+
+template <class F>
+bool TMemoryList::AddMemory(F load) {
     if (Count() >= MaxMemoryCount) return false;
     TMemoryTrace* const memory = New<TMemoryTrace>(this, FTrace);
-    if (network) memory->LoadFromTouchstone(*network);
+    load(*memory);
     FActiveIndex = Count() - 1;
     if (FTrace.Settings().TraceDisplay == TTraceDisplay::Data) FTrace.SetTraceDisplay(TTraceDisplay::DataMemory);
     Changed();

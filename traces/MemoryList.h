@@ -8,6 +8,7 @@ class TFastIni;
 class TFixtParam;
 class TMeasurement;
 class TMemoryTrace;
+struct TPortPair;
 
 constexpr int MaxMemoryCount = 8;
 
@@ -25,6 +26,9 @@ public:
     // False when there are eight already. The new memory is the active one.
     bool MemorizeData();
     bool AddMemoryFromTouchstone(const TFixtParam& network);
+    // What the trace would show of this device between two ports: with the extension of the ports and all else that the
+    // channel does to its readings.
+    bool AddMemoryOfDevice(const TFixtParam& device, TPortPair measured);
     void DeleteActive();
     void DeleteAll();
 
@@ -32,7 +36,8 @@ public:
     void LoadFromIni(const TFastIni& ini, const QString& section);
 
 private:
-    bool AddMemory(const TFixtParam* network);
+    template <class F>
+    bool AddMemory(F load);
     void Changed();
 
     TMeasurement& FTrace;

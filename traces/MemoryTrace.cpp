@@ -72,6 +72,12 @@ void TMemoryTrace::LoadFromTouchstone(const TFixtParam& network) {
     Recalculate();
 }
 
+void TMemoryTrace::LoadDevice(const TFixtParam& device, TPortPair measured) {
+    const TPairColumns results = FTrace.Range().ResultsOf(device, measured);
+    for (int i = 0; i < PointCount(); ++i) FMemoRange.SetPointValue(i, results.At(FSettings.RPort, FSettings.SPort, i));
+    Recalculate();
+}
+
 void TMemoryTrace::SetSData(TComplexVector values) {
     CheckPointCount(values, PointCount());
     if (values.empty()) return;

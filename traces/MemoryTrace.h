@@ -11,6 +11,7 @@
 
 class TFastIni;
 class TFixtParam;
+struct TPortPair;
 class TMeasurement;
 
 // What a trace measured at some moment. The settings that shaped it are frozen; format, transform and the rest follow
@@ -42,6 +43,7 @@ public:
     void UpdatePending() const;
 
     void LoadFromTouchstone(const TFixtParam& network);
+    void LoadDevice(const TFixtParam& device, TPortPair measured);
     void SetSData(TComplexVector values);  // 220
     void SetFData(TComplexVector pairs);   // 220
     void SaveToIni(TFastIni& ini, const QString& section) const;

@@ -295,6 +295,11 @@ TEST_F(ModuleCalibration, TheCheckStandardLooksAsItIs) {
     TMeasureList& traces = Model.View.TraceList();
     traces.AddTrace(TMeasMode::S21, 1, 0, TTraceFormat::MLOG);
     traces.AddTrace(TMeasMode::A, 0, 0, TTraceFormat::MLOG);
+    // Whatever is done to the readings is done to it, too.
+    Range.SetPortExtension(0, 5e-11);
+    Range.SetPortExtensionsEnabled(true);
+    Range.SetZConversionImpedance(0, 75);
+    Range.SetZConversionEnabled(true);
     EXPECT_EQ(FailureOf(ECal.ConfidenceCheck(0, 1, 0)), "");
     EXPECT_EQ(Module->State(), 6);
     SweepOnce();
@@ -304,7 +309,7 @@ TEST_F(ModuleCalibration, TheCheckStandardLooksAsItIs) {
         ASSERT_EQ(trace.Memories().Count(), 1);
         for (int point = 0; point < Range.PointCount(); point += 7)
             EXPECT_LT(
-                std::abs(trace.Memories().GetActive()->GetSDataPoint(point) - Range.Points().Corrected.At(i, 0, point)),
+                std::abs(trace.Memories().GetActive()->GetSDataPoint(point) - Range.Points().Result.At(i, 0, point)),
                 0.05)
                 << i << " " << point;
     }

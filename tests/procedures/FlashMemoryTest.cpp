@@ -86,6 +86,24 @@ TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
     EXPECT_EQ(Kept(), QStringList());
 }
 
+TEST_P(FlashMemory, ChangesOnlyWhatItKnowsOfTheSynthesizers) {
+    if (!Model.Instrument.Device.Facts().StoredShifts) GTEST_SKIP();
+    TSyntZM4800& synthesizers = Model.Instrument.SyntZM4800;
+    const TZM4800Settings usual = TZM4800Settings::ForModel(GetParam()), good = synthesizers.Settings();
+    for (const double shift : {1e9, std::numeric_limits<double>::quiet_NaN()}) {
+        TZM4800Settings settings = good;
+        settings.HeterodyneShift1 = shift;
+        synthesizers.SetSettings(settings);
+        RunTask(Flash.Save());
+        const QCoro::Task<bool> reading = Flash.Load();
+        synthesizers.SetReferenceCorrection(123);
+        ASSERT_TRUE(WaitUntil([&] { return reading.isReady(); }));
+        EXPECT_EQ(synthesizers.Settings().HeterodyneShift1, usual.HeterodyneShift1);
+        EXPECT_NEAR(synthesizers.GetReferenceCorrection(), 123, 1);
+        synthesizers.SetReferenceCorrection(0);
+    }
+}
+
 TEST_P(FlashMemory, KeepsWhatIsSaved) {
     const QByteArray former = Memory();
     const auto level = [&] { return Model.Module.Factory.SourcePowerSettingAt(-10, 500); };
