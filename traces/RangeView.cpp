@@ -25,7 +25,9 @@ constexpr TKeyword<TMarkerAlign> AlignNames[] = {
 
 // A correction that was made between two frequencies, for points that are others than its own.
 TCorrectionState Covers(double first, double last, std::span<const double> points) {
-    return first > points.front() || last < points.back() ? TCorrectionState::Outside : TCorrectionState::Inside;
+    constexpr double rounding = 1e-6;  // MHz, of frequencies in files
+    return first > points.front() + rounding || last < points.back() - rounding ? TCorrectionState::Outside
+                                                                                : TCorrectionState::Inside;
 }
 
 // How the points of a channel lie relative to those of a correction, both ascending.

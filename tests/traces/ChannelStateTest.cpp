@@ -144,6 +144,25 @@ TEST(ChannelState, PowerTableKnowsItsPowers) {
     }
 }
 
+// Files round frequencies in their last digits: between the same ends a correction still covers the sweep.
+TEST(ChannelState, CorrectionsReachAsFarAfterARecall) {
+    TModel model;
+    for (const double frequency : {100.0 / 3, 500.0 / 7, 142.3928058, 205.1892603}) {
+        model.Range.SetStopFrequency(900);
+        model.Range.SetStartFrequency(frequency);
+        model.Range.SetStopFrequency(5 * frequency);
+        model.Range.SetPoints(51);
+        model.View.PowerAdjust() = TPowerAdjustOnRange(model.Range);
+        model.Range.SetPoints(31);
+        EXPECT_EQ(model.View.PowerCorrectionState(), TCorrectionState::Inside);
+        TFastIni saved;
+        model.View.SaveChannelState(saved, Section, TSaveType::Cal);
+        TModel other;
+        other.View.LoadChannelState(saved, Section, TSaveType::Cal, false);
+        EXPECT_EQ(other.View.PowerCorrectionState(), TCorrectionState::Inside) << frequency;
+    }
+}
+
 TEST(ChannelState, DefaultsAreNotWritten) {
     TModel model;
     TFastIni ini;
