@@ -34,6 +34,11 @@ TFixtParam ReadNetwork(TRange& range, const QString& name, bool adapt) {
     return network;
 }
 
+void RequireAllPoints(bool measured) {
+    if (!measured)
+        throw TFileError(TranslateText(QStringLiteral("Nothing is saved: the sweep has not measured all points yet.")));
+}
+
 }  // namespace
 
 void LoadTable(const TChannels& channels, TFileKind kind, const QString& name) {
@@ -55,8 +60,11 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name) 
 }
 
 void RequireSweep(const TRangeView& view) {
-    if (!view.TraceList().Active().SweepComplete())
-        throw TFileError(TranslateText(QStringLiteral("Nothing is saved: the sweep has not measured all points yet.")));
+    RequireAllPoints(view.TraceList().Active().SweepComplete());
+}
+
+void RequireNetwork(const TRangeView& view) {
+    RequireAllPoints(view.Range().HasResult());
 }
 
 void WriteTraceData(const TRangeView& view, const QString& name, const TCsvOptions& options) {
@@ -88,7 +96,7 @@ void LoadTraceMemory(TMeasurement& trace, const QString& name, bool adapt) {
 }
 
 void WriteNetwork(const TRangeView& view, const QString& name, const TTouchstoneOptions& options) {
-    RequireSweep(view);
+    RequireNetwork(view);
     view.TraceList().Active().SaveTouchstone(name, options);
 }
 

@@ -23,6 +23,8 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name);
 // Points that were not measured yet would look like perfect isolation in a file. Throws TFileError while the traces of
 // the channel wait for the end of their first sweep; so do the functions that write them.
 void RequireSweep(const TRangeView& view);
+// The same for what the channel itself has measured: a client may have written data into its traces.
+void RequireNetwork(const TRangeView& view);
 // What the traces of a channel show: stimuli and values.
 void WriteTraceData(const TRangeView& view, const QString& name, const TCsvOptions& options);
 // The same for the active trace alone.

@@ -101,6 +101,8 @@ TEST_F(Files, NetworksAreWrittenAsChosen) {
         // Not the points that the new sweep has not measured yet.
         {"SENS:SWE:POIN 20;:MMEM:STOR:SNP 'out'", {}, "-200"},
         {"SENS:SWE:POIN 20;:MMEM:STOR:FDAT 'out'", {}, "-200"},
+        // Nor for what a client has written into the trace.
+        {"SENS:SWE:POIN 2;:CALC:DATA:SDAT 1,0,1,0;:MMEM:STOR:FDAT 'own';SNP 'out'", {}, "-200"},
         {"MMEM:LOAD:SNP 'out';:INIT:CONT?", {"0"}},
         {"MMEM:STOR:SNP:TYPE:S1P 1;S1P?;S1P 2", {"1"}, "-222"},
         {"MMEM:STOR:SNP:TYPE:S1P 1;:MMEM:STOR:SNP 'both.s2p';SNP 'all.s4p'", {}, "-200"},

@@ -42,7 +42,7 @@ void SaveTraceData(TMainModule& main) {
 
 void SaveTouchstoneFile(TMainModule& main) {
     const TRangeView& view = main.Channels.ActiveChannelView();
-    RequireSweep(view);
+    RequireNetwork(view);
     TTouchstoneOptions options = main.Program.TouchstoneOptions;
     const bool twoPort = options.TouchType == 1;
     const QString filter =
