@@ -50,7 +50,7 @@ void TAutomationCall::WriteNumber(double number) {
     else if (type == u"i")
         Answers.push_back(ToInt(number));
     else
-        Answers.push_back(number);
+        Answers.push_back(RemoteNumber(number));
 }
 
 void TAutomationCall::WriteIntegersAnswer(std::span<const int> values) {
@@ -58,5 +58,7 @@ void TAutomationCall::WriteIntegersAnswer(std::span<const int> values) {
 }
 
 void TAutomationCall::WriteArrayAnswer(std::span<const double> values, bool /*binaryAllowed*/) {
-    Answers.push_back(QVariant::fromValue(QList<double>(values.begin(), values.end())));
+    QList<double> numbers(std::ssize(values));
+    std::ranges::transform(values, numbers.begin(), RemoteNumber);
+    Answers.push_back(QVariant::fromValue(numbers));
 }

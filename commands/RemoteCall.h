@@ -2,6 +2,7 @@
 
 #include <QCoroTask>
 #include <QString>
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,11 @@ public:
     virtual ~TCaller() = default;
     virtual bool HasLeft() const = 0;
 };
+
+// What clients read where there is no number, such as the reading of a point that was not measured yet.
+inline double RemoteNumber(double value) noexcept {
+    return std::isnan(value) ? 9.91e37 : value;
+}
 
 // A command of a remote client on its way to the function that carries it out: the numbers that name its object, its
 // values and its answer. Each remote door has its own kind of it, which converts them.

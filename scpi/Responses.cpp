@@ -1,7 +1,6 @@
 #include <QtEndian>
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 
 #include "foundation/RemoteErrors.h"
 #include "scpi/Session.h"
@@ -16,8 +15,7 @@ constexpr qsizetype RealLength = 18;
 
 // As printf's "%+.9E": a sign always, nine decimals, two digits of exponent or more.
 char* AppendReal(char* to, double value) {
-    // The number by which the language tells that there is none, such as the reading of a point not measured yet.
-    if (std::isnan(value)) value = 9.91e37;
+    value = RemoteNumber(value);
     char* const start = to;
     if (!std::signbit(value)) *to++ = '+';
     to = std::to_chars(to, start + RealLength, value, std::chars_format::scientific, 9).ptr;
@@ -58,7 +56,7 @@ QByteArray Block(std::span<const double> values, TByteOrder order) {
     block.resize(start + length);
     char* to = block.data() + start;
     for (const double value : values) {
-        const T narrowed = static_cast<T>(value);
+        const T narrowed = static_cast<T>(RemoteNumber(value));
         order == TByteOrder::Normal ? qToBigEndian(narrowed, to) : qToLittleEndian(narrowed, to);
         to += sizeof(T);
     }

@@ -143,6 +143,11 @@ TEST_F(AutomationServer, ArraysHoldEachNumberToItsLastDigit) {
         EXPECT_EQ(Set(limit, u"DATA"_s, table).type(), QDBusMessage::ReplyMessage);
         EXPECT_EQ(GetNumbers(limit, u"DATA"_s), limits);
     }
+
+    // Not measured yet.
+    Set(u"/SCPI/TRIGger/SEQuence"_s, u"SOURce"_s, u"BUS"_s);
+    Set(u"/SCPI/SENSe/1/SWEep"_s, u"POINts"_s, 2);
+    EXPECT_EQ(GetNumbers(u"/SCPI/CALCulate/1/SELected/DATA"_s, u"SDATa"_s), QList<double>(4, 9.91e37));
 }
 
 TEST_F(AutomationServer, TellsWhyACallFails) {

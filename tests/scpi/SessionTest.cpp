@@ -248,14 +248,14 @@ TEST_F(Session, AFloodWithoutCommandsHoldsUpNobody) {
 TEST_F(Session, Arrays) {
     TClient client(Server.Port());
     const std::shared_ptr<TDeviceFunctions> session = Last();
-    const std::vector<double> values{1e6, -0.5, 0, 1e-100};
+    const std::vector<double> values{1e6, -0.5, std::nan(""), 0, 1e-100};
     session->WriteArrayAnswer(values);
-    EXPECT_EQ(client.Line(), "+1.000000000E+06,-5.000000000E-01,+0.000000000E+00,+1.000000000E-100");
+    EXPECT_EQ(client.Line(), "+1.000000000E+06,-5.000000000E-01,+9.910000000E+37,+0.000000000E+00,+1.000000000E-100");
     session->WriteIntegersAnswer(std::vector{0, -255, 7});
     EXPECT_EQ(client.Line(), "0,-255,7");
     session->DataFormat = TDataFormat::Real32;
-    session->WriteArrayAnswer(std::span(values).first(2));
-    EXPECT_EQ(client.Line(), std::string("#6000008\x49\x74\x24\0\xbf\0\0\0", 16));
+    session->WriteArrayAnswer(std::span(values).first(3));
+    EXPECT_EQ(client.Line(), std::string("#6000012\x49\x74\x24\0\xbf\0\0\0\x7e\x95\x1b\xee", 20));
     session->ByteOrder = TByteOrder::Swapped;
     session->WriteArrayAnswer(std::span(values).first(2));
     EXPECT_EQ(client.Line(), std::string("#6000008\0\x24\x74\x49\0\0\0\xbf", 16));
