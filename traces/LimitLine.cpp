@@ -147,8 +147,8 @@ const auto UnitKey = QStringLiteral("LimitUnit");
 void TLimitLine::WriteToIni(TFastIni& ini, const QString& section) const {
     IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeArgument"), FRelativeArgument, 0);
     IniWriteFloatIfNotDefault(ini, section, QStringLiteral("LimitRelativeValue"), FRelativeValue, 0);
-    WriteUnit(ini, section, UnitKey);
     IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("LimitCount"), SegmentCount(), 0);
+    if (SegmentCount() > 0) WriteUnit(ini, section, UnitKey);
     for (int i = 0; i < SegmentCount(); ++i) {
         const LimitSegment segment = InOrder(FTable.Get(i));
         ForEachSetting(segment, i, [&](const QString& key, double value) { ini.WriteFloat(section, key, value); });
@@ -168,5 +168,5 @@ void TLimitLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         read(TypeKey + QString::number(i), segment.LimitType, TLimitType::Off, TBounds{0, 2});
         FTable.Append(segment);
     }
-    SettingsRead(ReadUnit(ini, section, UnitKey));
+    SettingsRead(ini, section, UnitKey, FTrace.AxisUnit());
 }

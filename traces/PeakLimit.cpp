@@ -78,7 +78,8 @@ void TPeakLimit::Judge(const TTraceCurve& curve, std::vector<int>& failures) {
 
 // ---- State files
 
-static const QString BeginKey = QStringLiteral("PeakBegArgument"), EndKey = QStringLiteral("PeakEndArgument");
+static const QString BeginKey = QStringLiteral("PeakBegArgument"), EndKey = QStringLiteral("PeakEndArgument"),
+                     UnitKey = QStringLiteral("PeakUnit");
 
 template <class TLimit, class F>
 void TPeakLimit::ForEachSetting(TLimit& limit, F visit) {
@@ -86,25 +87,23 @@ void TPeakLimit::ForEachSetting(TLimit& limit, F visit) {
     visit(QStringLiteral("PeakLimPolarity"), limit.FPeakLimPolarity, 1, TBounds{0, 1});
     visit(QStringLiteral("PeakBegValue"), limit.FBegValue, -1000.0, AnyValue);
     visit(QStringLiteral("PeakEndValue"), limit.FEndValue, 1000.0, AnyValue);
-}
-
-template <class TLimit, class F>
-void TPeakLimit::ForEachStimulus(TLimit& limit, F visit) {
     const TRange& range = limit.FTrace.Range();
     visit(BeginKey, limit.FStimuli.Begin, range.GetMinFrequencyLimit(), AnyValue);
     visit(EndKey, limit.FStimuli.End, range.GetMaxFrequencyLimit(), AnyValue);
 }
 
+// A window without a unit is for the axis of the file.
+TTraceAxis::TUnit TPeakLimit::UsualUnit(const TFastIni& ini, const QString& section) const {
+    const bool isSet = ini.ValueExists(section, BeginKey) || ini.ValueExists(section, EndKey);
+    return isSet ? FTrace.AxisUnit() : TTraceAxis::TUnit::MHz;
+}
+
 void TPeakLimit::WriteToIni(TFastIni& ini, const QString& section) const {
-    const TSettingWriter write{ini, section};
-    ForEachSetting(*this, write);
-    if (StimulusUnit() == FTrace.AxisUnit()) ForEachStimulus(*this, write);
+    ForEachSetting(*this, TSettingWriter{ini, section});
+    if (StimulusUnit() != UsualUnit(ini, section)) WriteUnit(ini, section, UnitKey);
 }
 
 void TPeakLimit::ReadFromIni(const TFastIni& ini, const QString& section) {
-    const TSettingReader read{ini, section};
-    ForEachSetting(*this, read);
-    ForEachStimulus(*this, read);
-    const bool isSet = ini.ValueExists(section, BeginKey) || ini.ValueExists(section, EndKey);
-    SettingsRead(isSet ? FTrace.AxisUnit() : TTraceAxis::TUnit::MHz);
+    ForEachSetting(*this, TSettingReader{ini, section});
+    SettingsRead(ini, section, UnitKey, UsualUnit(ini, section));
 }

@@ -42,8 +42,7 @@ private:
     double LimitArgument(double value) const;
     template <class TLimit, class F>
     static void ForEachSetting(TLimit& limit, F visit);
-    template <class TLimit, class F>
-    static void ForEachStimulus(TLimit& limit, F visit);
+    TTraceAxis::TUnit UsualUnit(const TFastIni& ini, const QString& section) const;
     void Judge(const TTraceCurve& curve, std::vector<int>& failures) override;
     void ScaleStimuli(double factor) override;
 

@@ -107,8 +107,8 @@ const auto UnitKey = QStringLiteral("RippleUnit");
 }  // namespace
 
 void TRippleLine::WriteToIni(TFastIni& ini, const QString& section) const {
-    WriteUnit(ini, section, UnitKey);
     IniWriteIntegerIfNotDefault(ini, section, QStringLiteral("RippleCount"), SegmentCount(), 0);
+    if (SegmentCount() > 0) WriteUnit(ini, section, UnitKey);
     for (int i = 0; i < SegmentCount(); ++i) {
         const RippleSegment segment = InOrder(FTable.Get(i));
         ForEachSetting(segment, i, [&](const QString& key, double value) { ini.WriteFloat(section, key, value); });
@@ -126,5 +126,5 @@ void TRippleLine::ReadFromIni(const TFastIni& ini, const QString& section) {
         FTable.Append(segment);
     }
     FMeasuredRevision = 0;
-    SettingsRead(ReadUnit(ini, section, UnitKey));
+    SettingsRead(ini, section, UnitKey, FTrace.AxisUnit());
 }

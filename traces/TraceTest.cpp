@@ -23,17 +23,12 @@ void TTraceTest::FollowAxis() {
 }
 
 void TTraceTest::WriteUnit(TFastIni& ini, const QString& section, const QString& key) const {
-    TSettingWriter{ini, section}(key, FUnit, TTraceAxis::TUnit::MHz, AnyValue);
+    ini.WriteInteger(section, key, static_cast<int>(FUnit));
 }
 
-TTraceAxis::TUnit TTraceTest::ReadUnit(const TFastIni& ini, const QString& section, const QString& key) const {
-    TTraceAxis::TUnit unit;
-    TSettingReader{ini, section}(key, unit, FTrace.AxisUnit(), TBounds{0, 5});
-    return unit;
-}
-
-void TTraceTest::SettingsRead(TTraceAxis::TUnit unit) {
-    FUnit = unit;
+void TTraceTest::SettingsRead(const TFastIni& ini, const QString& section, const QString& unitKey,
+                              TTraceAxis::TUnit usual) {
+    TSettingReader{ini, section}(unitKey, FUnit, usual, TBounds{0, 5});
     FollowAxis();
     FFailList.clear();
     FStale = false;

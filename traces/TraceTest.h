@@ -36,11 +36,10 @@ protected:
     TTraceAxis::TUnit StimulusUnit() const noexcept { return FUnit; }
     void Changed();
     void StimuliChanged();  // they were given in the unit of the axis
-    // In files. Those without a unit have stimuli for the axis that they are read for.
     void WriteUnit(TFastIni& ini, const QString& section, const QString& key) const;
-    TTraceAxis::TUnit ReadUnit(const TFastIni& ini, const QString& section, const QString& key) const;
-    // Settings have come from a file, with stimuli in this unit. The next sweep is the first to be tested by them.
-    void SettingsRead(TTraceAxis::TUnit unit);
+    // Settings have come from a file, with stimuli in the unit of this key, or else the usual one. The next sweep is
+    // the first to be tested by them.
+    void SettingsRead(const TFastIni& ini, const QString& section, const QString& unitKey, TTraceAxis::TUnit usual);
 
     TMeasurement& FTrace;
 

@@ -780,6 +780,24 @@ TEST_F(Limits, MeanTheSamePlacesInTimesAndDistances) {
     EXPECT_EQ(Trace.LimitLine().EndArgument(0), 600);
 }
 
+TEST_F(Limits, OfAnotherAxisComeBackWithTheState) {
+    AddLimit(TLimitType::Upper, 500, 600, -10, -10);
+    Trace.RippleLine().AddSegment(0);
+    Trace.RippleLine().SetEndArgument(0, 600);
+    Trace.PeakLimit().SetEndArgument(600);
+    Trace.SetTransformOn(true);
+    TFastIni file;
+    const QString section = QStringLiteral("T");
+    Trace.SaveToIni(file, section);
+    Trace.PeakLimit().SetEndArgument(7);
+    Trace.LoadFromIni(file, section);
+    Trace.SetTimeDomainUnit(TMetricSystem::Metres);
+    Trace.SetTransformOn(false);
+    EXPECT_EQ(Trace.LimitLine().EndArgument(0), 600);
+    EXPECT_EQ(Trace.RippleLine().EndArgument(0), 600);
+    EXPECT_EQ(Trace.PeakLimit().EndArgument(), 600);
+}
+
 TEST_F(Limits, ThePeakMustLieInItsWindows) {
     TPeakLimit& peak = Trace.PeakLimit();
     Trace.SetPeakLimitTest(true);
