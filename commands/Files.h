@@ -20,8 +20,8 @@ enum class TFileKind : int;
 void LoadTable(const TChannels& channels, TFileKind kind, const QString& name);
 void StoreTable(const TChannels& channels, TFileKind kind, const QString& name);
 
-// Points that were not measured yet would look like perfect isolation in a file. Throws TFileError while the traces of
-// the channel wait for the end of their first sweep; so do the functions that write them.
+// Points that were not measured yet would spoil a file, or look like perfect isolation in it. Throws TFileError while the
+// traces of the channel wait for the end of their first sweep; so do the functions that write them.
 void RequireSweep(const TRangeView& view);
 // The same for what the channel itself has measured: a client may have written data into its traces.
 void RequireNetwork(const TRangeView& view);

@@ -67,7 +67,7 @@ public:
 
     void SaveToIni(TFastIni& ini, const QString& section) const;
     void LoadFromIni(const TFastIni& ini, const QString& section);
-    // Points that were not measured yet are written as if nothing came through: TMeasurement::SweepComplete() tells.
+    // Points that were not measured yet are no numbers in it: TMeasurement::SweepComplete() tells.
     void SaveCSV(const QString& name, const TCsvOptions& options) const;
 
 private:
