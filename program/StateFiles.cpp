@@ -133,9 +133,10 @@ void TStateFiles::WriteState(const QString& name) {
     for (int i = 0; i < MaxChannelCount; ++i) FProgram.Channels.ChannelView(i)->Calibr().MarkSaved();
 }
 
-bool TStateFiles::ReadState(const QString& name) {
-    if (ProgramFinalizing) return true;
+void TStateFiles::ReadState(const QString& name) {
+    if (ProgramFinalizing) return;
     const QString fileName = name.isEmpty() ? name : FileNameOf(name);
+    if (!name.isEmpty() && !QFileInfo::exists(fileName)) throw TAbortError(RemoteErrors::FileName);
     TFastIni ini(fileName);
     constexpr qint64 byteOrderMark = 3;
     if (!IsState(ini) && QFileInfo(fileName).size() > byteOrderMark)
@@ -150,7 +151,6 @@ bool TStateFiles::ReadState(const QString& name) {
         if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep();
     });
     Apply(ini);
-    return name.isEmpty() || QFileInfo::exists(fileName);
 }
 
 void TStateFiles::Apply(TFastIni& ini) {

@@ -23,9 +23,9 @@ public:
     void WriteState(const QString& name);
     // The same file, not on the disk yet.
     std::unique_ptr<TFastIni> PresentState(const QString& name) const;
-    // A missing file, or an empty name, gives the preset state; false: the file is missing. Throws TFileError for a
-    // file that cannot be read or isn't a state file, and nothing has changed then; and as RequireFixtures does.
-    bool ReadState(const QString& name);
+    // An empty name gives the preset state. Throws TAbortError 256 for a missing file and TFileError for one that
+    // cannot be read or isn't a state file, and nothing has changed then; and as RequireFixtures does.
+    void ReadState(const QString& name);
     // The preset state, under local control and out of standby.
     QCoro::Task<> Preset();
 

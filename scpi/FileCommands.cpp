@@ -46,10 +46,6 @@ void RecallChannel(TDeviceFunctions& session) {
     program.ChannelStore.Recall(session.ParamWordIndex(), program.Channels.ActiveChannelView());
 }
 
-void LoadState(TDeviceFunctions& session) {
-    if (!ProgramOf(session).StateFiles.ReadState(session.ParamString())) session.QueueError(RemoteErrors::FileName);
-}
-
 void LoadNetworkFile(TDeviceFunctions& session) {
     TRangeView& view = ProgramOf(session).Channels.ActiveChannelView();
     LoadNetwork(view, session.ParamString(), session.Program.LoadSnpFrequency);
@@ -68,7 +64,9 @@ void Transfer(TDeviceFunctions& session) {
 }
 
 constexpr TCommandRow Rows[] = {
-    {"MMEMory:LOAD[:STATe]", {String}, LoadState},
+    {"MMEMory:LOAD[:STATe]",
+     {String},
+     OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.ReadState(name); }>},
     {"MMEMory:STORe[:STATe]",
      {String},
      OfProgram<[](TProgram& program, const QString& name) { program.StateFiles.WriteState(name); }>},

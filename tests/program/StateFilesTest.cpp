@@ -58,7 +58,7 @@ TEST(StateFiles, KeepTheWholeInstrument) {
 TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
     TMeasuringProgram program;
     TScanner& scanner = program.Module.Scanner;
-    program.Program.StateFiles.ReadState(u"no such file"_s);
+    program.Program.StateFiles.ReadState({});
     const TMeasurement& trace = program.Channels.ActiveTrace();
     const uint64_t before = trace.SweepRevision();
     EXPECT_TRUE(WaitUntil([&] { return trace.SweepRevision() > before; }));

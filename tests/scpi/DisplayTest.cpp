@@ -68,7 +68,7 @@ TEST_F(Files, StatesAndTablesComeBack) {
         {"MMEM:STOR:CHAN B;:SENS:SWE:POIN 20;:MMEM:LOAD:CHAN A;:SENS:SWE:POIN?;:MMEM:LOAD:CHAN B;:SENS:SWE:POIN?",
          {"20", "10"}},
         {"MMEM:STOR:CHAN D;CHAN:CLE;:SENS:SWE:POIN 20;:MMEM:LOAD:CHAN D;:SENS:SWE:POIN?", {"20"}},
-        {"SENS:SWE:POIN 20;:MMEM:LOAD 'missing';:SENS:SWE:POIN?", {"201"}, "-256"},
+        {"SENS:SWE:POIN 20;:MMEM:LOAD 'missing';:SENS:SWE:POIN?", {"20"}, "-256"},
         {"MMEM:LOAD:LIM 'missing'", {}, "-200"},
         {"MMEM:LOAD:CHAN1:CAL 'missing'", {}, "-256"},
         {"MMEM:STOR:CHAN1:CAL 'x'", {}, "-200"},  // there is none
