@@ -1,5 +1,6 @@
 #include "commands/KitHandlers.h"
 #include "scpi/Commands.h"
+#include "scpi/Session.h"
 
 using namespace ParamSpecs;
 using namespace Qt::StringLiterals;
@@ -14,6 +15,14 @@ TCalStd& StandardOfAnyChannel(TRemoteCall& call) {
 // Clients call measured data "none of these".
 void SetType(TCalStd& standard, const QString& word) {
     standard.SetTypeKeyword(word == u"NONE" ? u"DATA"_s : word);
+}
+
+// Capacitances and inductances count in units of their own, unless the client names one.
+template <TStdTerm Term>
+void SetModelTerm(TDeviceFunctions& session) {
+    const double value = session.ParamDouble();
+    TCalStd& standard = StandardOf(session);
+    session.ParamHasUnit() ? standard.SetTerm(Term, value) : SetKitTerm(standard, Term, value);
 }
 
 constexpr TCommandRow Rows[] = {
@@ -34,23 +43,23 @@ constexpr TCommandRow Rows[] = {
     {"SENSe#:CORRection:COLLect:CKIT[:SELect]?", {}, GetSelectedKit},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:ARBitrary", {Ohms}, OfStandard<[](TCalStd&, double) {}>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:ARBitrary?", {}, OfStandard<[](TCalStd&) { return 0.0; }>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C0", {Farads}, SetTerm<&TCalStdValues::C0>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C0", {Farads}, SetModelTerm<&TCalStdValues::C0>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:C0?", {}, GetTerm<&TCalStdValues::C0>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C1", {Farads}, SetTerm<&TCalStdValues::C1>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C1", {Farads}, SetModelTerm<&TCalStdValues::C1>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:C1?", {}, GetTerm<&TCalStdValues::C1>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C2", {Farads}, SetTerm<&TCalStdValues::C2>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C2", {Farads}, SetModelTerm<&TCalStdValues::C2>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:C2?", {}, GetTerm<&TCalStdValues::C2>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C3", {Farads}, SetTerm<&TCalStdValues::C3>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:C3", {Farads}, SetModelTerm<&TCalStdValues::C3>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:C3?", {}, GetTerm<&TCalStdValues::C3>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:DELay", {Seconds}, SetTerm<&TCalStdValues::OffsetDelay>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:DELay?", {}, GetTerm<&TCalStdValues::OffsetDelay>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L0", {Henries}, SetTerm<&TCalStdValues::L0>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L0", {Henries}, SetModelTerm<&TCalStdValues::L0>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:L0?", {}, GetTerm<&TCalStdValues::L0>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L1", {Henries}, SetTerm<&TCalStdValues::L1>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L1", {Henries}, SetModelTerm<&TCalStdValues::L1>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:L1?", {}, GetTerm<&TCalStdValues::L1>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L2", {Henries}, SetTerm<&TCalStdValues::L2>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L2", {Henries}, SetModelTerm<&TCalStdValues::L2>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:L2?", {}, GetTerm<&TCalStdValues::L2>},
-    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L3", {Henries}, SetTerm<&TCalStdValues::L3>},
+    {"SENSe#:CORRection:COLLect:CKIT:STAN#:L3", {Henries}, SetModelTerm<&TCalStdValues::L3>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:L3?", {}, GetTerm<&TCalStdValues::L3>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:LABel", {String}, Of<StandardOfAnyChannel, &TCalStd::SetName>},
     {"SENSe#:CORRection:COLLect:CKIT:STAN#:LABel?", {}, GetStandardLabel},

@@ -47,6 +47,7 @@ public:
     uint32_t ParamUnsigned(int i = 0) const override { return ::ParamUnsigned(FCommand.Parameters[i]); }
     bool ParamBool(int i = 0) const override { return ::ParamBool(FCommand.Parameters[i]); }
     int ParamWordIndex(int i = 0) const override { return ::ParamWordIndex(FCommand.Parameters[i]); }
+    bool ParamHasUnit(int i = 0) const { return FCommand.Parameters[i].Unit != TUnitKind::None; }
     const std::vector<double>& ParamNumberList(int i = 0) const override {
         return ::ParamNumberList(FCommand.Parameters[i]);
     }

@@ -84,6 +84,7 @@ TEST(Channel, CalibrationKits) {
          {"50", "-0.5", "2", "3E-11", "2.2E9"}},
         {"SENS:CORR:COLL:CKIT:STAN1:Z0 0;Z0?;FMIN 1 GHZ;FMIN?;FMAX 2 GHZ;FMAX?;HWR 0.4;HWR?;MEDI?;MEDI WAVE;MEDI?;ARB "
          "7;"
+        {"SENS:CORR:COLL:CKIT:STAN2:C0 50 PF;C0?;L0 0.002 UH;L0?", {"50000", "2000"}},
          "ARB?",
          {"1E-3", "1E9", "2E9", "0.4", "COAX", "WAVE", "0"}},
         {"SENS:CORR:COLL:CKIT:STAN3:TYPE NONE;TYPE?;TYPE SHOR;TYPE?;LAB 'mine';LAB?", {"DATA", "SHORt", "mine"}},
