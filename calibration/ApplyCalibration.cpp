@@ -57,7 +57,7 @@ void TCalibr::DropLeftovers(TCalMethod method, int r, int s) {
     if (method == TCalMethod::OpenResponse || method == TCalMethod::ShortResponse) dropUnlessNew(TStdSlot::Load, s, s);
 }
 
-std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, int s, bool complete) {
+std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, int s) {
     // In an enhanced response the terms of the port and of its paths belong together: the paths end with the port, and
     // the port with its last path.
     const auto isEnhanced = [&terms, s](int receiver) {
@@ -68,7 +68,7 @@ std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, 
     if (IsForPath(method)) terms.SetCalType(r, s, TCalMethod::None);
     if (port) terms.SetCalType(s, s, TCalMethod::None);
     std::vector<int> ended;
-    if (port && !(complete && method == TCalMethod::EnhancedResponse))
+    if (port && method != TCalMethod::EnhancedResponse)
         for (const int other : receivers)
             if (isEnhanced(other)) {
                 terms.SetCalType(other, s, TCalMethod::None);
@@ -77,14 +77,11 @@ std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, 
     return ended;
 }
 
-void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms) {
-    if (method == TCalMethod::None || !IsPair(r, s) || (IsForPath(method) && r == s)) return;
-    const bool measured = IsMeasured(method, r, s);
-    const bool keeps = FFrequencies.empty() && FCalRange;
-    TCalRange terms = keeps ? MethodsOn(FCalRange->Frequency(), FCalRange->SystemCorrected())
-                            : MethodsOn(FFrequencies, FSystemCorrected);
+bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms) {
+    if (!IsPair(r, s) || (IsForPath(method) && r == s) || !IsMeasured(method, r, s)) return false;
+    TCalRange terms = MethodsOn(FFrequencies, FSystemCorrected);
     const bool wasCalibrated = terms.GetCalType(s, s) != TCalMethod::None;
-    for (const int receiver : Supersede(terms, method, r, s, measured))
+    for (const int receiver : Supersede(terms, method, r, s))
         for (const TStdSlot slot : {TStdSlot::Thru, TStdSlot::ThruMatch, TStdSlot::Isolation})
             At(slot, receiver, s) = {};
     if (wasCalibrated && terms.GetCalType(s, s) == TCalMethod::None && !IsForPort(method))
@@ -92,8 +89,8 @@ void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
     DropLeftovers(method, r, s);
     KeepTerms(terms);
 
-    if (measured && IsForPort(method)) SolvePortTerms(terms, method, s, rawAsTerms);
-    if (measured && IsForPath(method)) SolvePathTerms(terms, method, r, s, rawAsTerms);
+    if (IsForPort(method)) SolvePortTerms(terms, method, s, rawAsTerms);
+    if (IsForPath(method)) SolvePathTerms(terms, method, r, s, rawAsTerms);
 
     TCalOrigin origin = FSweep;
     origin.Kit = FKits.Kits.ActiveKit().Label();
@@ -101,6 +98,7 @@ void TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
     ForgetMarks(IsForPath(method) ? r : s, s);
     OnChange();
     OnApplied();
+    return true;
 }
 
 void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool rawAsTerms) const {

@@ -142,12 +142,10 @@ void TCalibr::ForgetMarks(int r, int s) noexcept {
         for (const int port : {r, s}) pairs[Index(port)][Index(s)].Done = false;
 }
 
-void TCalibr::ClearStandardMarks(int r, int s) {
+void TCalibr::ClearStandards(int r, int s) {
     if (!IsPair(r, s)) return;
-    ForgetMarks(r, s);
-    // It is optional, so that nothing else would ever replace it.
     At(TStdSlot::Isolation, r, s) = {};
-    OnChange();
+    DropStandards(r, s);
 }
 
 void TCalibr::DropStandards(int r, int s) {

@@ -117,10 +117,9 @@ public:
     // The same with readings from outside. False unless there is a number for each point of the channel.
     bool WriteStandardData(TStdSlot slot, int r, int s, std::span<const TComplex> values, const TRange& range);
 
-    // The standards of the pair, and of its driving port alone, count as not measured. Their readings stay, all but the
-    // isolation.
-    void ClearStandardMarks(int r, int s);
-    // The readings go, too, all but the isolation: for a module, whose standards nobody else has.
+    // The standards of the pair, and of its driving port alone, are gone.
+    void ClearStandards(int r, int s);
+    // All but the isolation: for a module, whose standards nobody else has.
     void DropStandards(int r, int s);
 
     // ---- The next calibration
@@ -130,18 +129,19 @@ public:
     TPortPair CurrentPair() const noexcept { return FCurrentPair; }
     TCalMethod SelectedMethod() const noexcept;  // of the current pair
 
-    // Solves the error terms from the standards and the active kit. With standards missing the pair is left without
-    // calibration. Methods for one port take only `s`. `rawAsTerms`: responses take the readings as they are, for a
+    // Solves the error terms from the standards and the active kit. False when some are missing: nothing has changed
+    // then. Methods for one port take only `s`. `rawAsTerms`: responses take the readings as they are, for a
     // normalization to what is connected.
     //
     // Other pairs keep their calibration if it has the same frequencies and the same system correction, and does not
     // rest on what changes here.
-    void ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms = false);
+    bool ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms = false);
 
     // Error terms written by a client, one for each point of the channel or for the first ones. They do nothing until
-    // they are saved: then they calibrate the current pair by its method, which needs all its terms.
+    // they are saved: then they calibrate the current pair by its method. False when it lacks some of its terms: the
+    // calibration in force stays.
     void StageCoefficient(TErrorTerm term, std::span<const TComplex> values, const TRange& range);
-    void SaveCoefficients();
+    bool SaveCoefficients();
 
 private:
     struct TStandard {
@@ -177,7 +177,7 @@ private:
     }
     // Ends the methods that another one for the pair replaces. Returns the receivers of enhanced responses that end
     // with the old ones.
-    static std::vector<int> Supersede(TCalRange& terms, TCalMethod method, int r, int s, bool complete);
+    static std::vector<int> Supersede(TCalRange& terms, TCalMethod method, int r, int s);
 
     bool IsMeasured(TCalMethod method, int r, int s) const noexcept;
     void DropLeftovers(TCalMethod method, int r, int s);
@@ -207,5 +207,5 @@ private:
         std::array<TComplexVector, ErrorTermCount> Values;
     };
     TStagedTerms FStaged;
-    void Import(const TStagedTerms& staged, TCalMethod method, int r, int s);
+    bool Import(const TStagedTerms& staged, TCalMethod method, int r, int s);
 };

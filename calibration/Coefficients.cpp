@@ -20,18 +20,19 @@ void TCalibr::StageCoefficient(TErrorTerm term, std::span<const TComplex> values
         if (!written.empty()) written.resize(count);
 }
 
-void TCalibr::SaveCoefficients() {
+bool TCalibr::SaveCoefficients() {
     const TStagedTerms staged = std::exchange(FStaged, {});
     const auto [r, s] = FCurrentPair;
     const TCalMethod method = SelectedMethod();
     SelectMethod(s, s, TCalMethod::None);
     SelectMethod(r, s, TCalMethod::None);
-    if (!staged.Frequencies.empty()) Import(staged, method, r, s);
+    if (!Import(staged, method, r, s)) return false;
     OnChange();
     OnApplied();
+    return true;
 }
 
-void TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s) {
+bool TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s) {
     const auto written = [&staged](TErrorTerm term) { return !staged.Values[Index(term)].empty(); };
     const auto complete = [&written](TCalMethod wanted) {
         const bool port = written(ER) && written(ED) && written(ES);
@@ -51,8 +52,9 @@ void TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s
         return false;
     };
 
+    if (!complete(method)) return false;
     TCalRange terms = MethodsOn(staged.Frequencies, staged.SystemCorrected);
-    Supersede(terms, method, r, s, complete(method));
+    Supersede(terms, method, r, s);
     // A thru response leaves the port its own method. Terms that came along are for that.
     const TCalMethod ofPort = IsForPort(method) ? method : terms.GetCalType(s, s);
     if (complete(ofPort)) terms.SetCalType(s, s, TCalMethod::None);
@@ -68,10 +70,11 @@ void TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s
         take(ED, s, s);
         if (ofPort == TCalMethod::FullOnePort || ofPort == TCalMethod::EnhancedResponse) take(ES, s, s);
     }
-    if (complete(method) && IsForPath(method)) {
+    if (IsForPath(method)) {
         terms.SetCalType(r, s, method);
         take(ET, r, s);
         take(EX, r, s);
     }
     TakeTerms(std::move(terms), staged.Sweep);
+    return true;
 }

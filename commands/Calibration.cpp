@@ -28,17 +28,6 @@ void CheckPorts(TErrorTerm term, uint32_t receiver, uint32_t source) {
     if (reflection != (receiver == source)) throw TAbortError(RemoteErrors::Parameter);
 }
 
-// `apply` calibrates the current pair by the method that was chosen for it, if it can.
-template <class F>
-void Save(TProcedures& procedures, TCalibr& calibr, F apply) {
-    const auto [r, s] = calibr.CurrentPair();
-    const TCalMethod method = calibr.SelectedMethod();
-    const auto before = calibr.CalRange();
-    apply();
-    procedures.Calibrator.OnChange();
-    RefuseUnless(calibr.CalRange() != before && calibr.AppliedMethod(r, s) == method);
-}
-
 }  // namespace
 
 TCalibr& TCalibratedPorts::Calibr() const noexcept {
@@ -77,15 +66,17 @@ void WriteStandard(TCalibratedPorts at, TStdSlot slot, std::span<const double> n
 }
 
 void SaveCalibration(TProcedures& procedures, TCalibr& calibr) {
-    Save(procedures, calibr, [&calibr] {
-        const auto [r, s] = calibr.CurrentPair();
-        calibr.ApplyCalibration(calibr.SelectedMethod(), r, s);
-        calibr.SelectMethod(r, s, TCalMethod::None);
-    });
+    const auto [r, s] = calibr.CurrentPair();
+    const bool done = calibr.ApplyCalibration(calibr.SelectedMethod(), r, s);
+    calibr.SelectMethod(r, s, TCalMethod::None);
+    procedures.Calibrator.OnChange();
+    RefuseUnless(done);
 }
 
 void SaveCoefficients(TProcedures& procedures, TCalibr& calibr) {
-    Save(procedures, calibr, [&calibr] { calibr.SaveCoefficients(); });
+    const bool done = calibr.SaveCoefficients();
+    procedures.Calibrator.OnChange();
+    RefuseUnless(done);
 }
 
 void WriteCoefficient(TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source,

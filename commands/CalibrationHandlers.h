@@ -50,10 +50,10 @@ template <TCalMethod Method>
 constexpr auto SelectPathMethod = Of<CalibratedPathOf, SelectMethod<Method>>;
 constexpr auto GetMethod = OfChannel<[](TRangeView& view) { return CalMethodName(view.Calibr().SelectedMethod()); }>;
 
-// The standards of the current pair count as not measured.
+// The standards of the current pair.
 constexpr auto ClearStandards = OfChannel<[](TRangeView& view) {
     const auto [r, s] = view.Calibr().CurrentPair();
-    view.Calibr().ClearStandardMarks(r, s);
+    view.Calibr().ClearStandards(r, s);
 }>;
 inline void ApplyStandards(TRemoteCall& call) {
     SaveCalibration(call.Program.Procedures, ChannelOf(call).Calibr());

@@ -98,6 +98,6 @@ QCoro::Task<> TCalibrator::ApplyFactoryCalibration() {
 
 void TCalibrator::CancelFactoryCalibration() {
     const TPortPair path = SelectedPortPath();
-    FProcedures.Flash.FactoryCalibr.ClearStandardMarks(path.Receiver, path.Source);
+    FProcedures.Flash.FactoryCalibr.ClearStandards(path.Receiver, path.Source);
     OnChange();
 }

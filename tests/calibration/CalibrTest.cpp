@@ -217,8 +217,8 @@ TEST(Calibr, CalibrationsThatRestOnEachOtherEndTogether) {
     }
     EXPECT_EQ(bench.Applications, std::ssize(steps));
     EXPECT_TRUE(bench.Calibr.HasStandardData(Short, 1, 1)) << "serves again";
-    bench.Calibr.ApplyCalibration(FullOnePort, 0, 0);
-    EXPECT_EQ(bench.Labels(), "S22 F1 S31 RT S32 RT S41 RT ") << "the open has gone with the short response";
+    EXPECT_FALSE(bench.Calibr.ApplyCalibration(FullOnePort, 0, 0)) << "the open has gone with the short response";
+    EXPECT_EQ(bench.Labels(), steps[std::size(steps) - 1].Labels);
 }
 
 TEST(Calibr, ALoadOfAnEarlierCalibrationDoesNotCount) {
@@ -242,12 +242,13 @@ TEST(Calibr, AMethodForAPortLeavesTheThruToTheNextOne) {
     EXPECT_TRUE(bench.Calibr.StandardDone(Thru, 1, 0));
 }
 
-TEST(Calibr, WhoBeginsAnewGetsRidOfAWrongIsolation) {
+TEST(Calibr, WhoBeginsAnewFindsNoOldStandard) {
     TBench bench(3);
-    for (const TStdSlot slot : {Isolation, Thru}) bench.MeasureStandard(slot, 1, 0);
-    bench.Calibr.ClearStandardMarks(1, 0);
+    for (const TStdSlot slot : {Short, Isolation, Thru}) bench.MeasureStandard(slot, 1, 0);
+    bench.Calibr.ClearStandards(1, 0);
     EXPECT_FALSE(bench.Calibr.HasStandardData(Isolation, 1, 0));
-    EXPECT_TRUE(bench.Calibr.HasStandardData(Thru, 1, 0)) << "this one is measured again in any case";
+    EXPECT_FALSE(bench.Calibr.ApplyCalibration(TCalMethod::ThruResponse, 1, 0));
+    EXPECT_FALSE(bench.Calibr.ApplyCalibration(TCalMethod::ShortResponse, 0, 0));
 }
 
 TEST(Calibr, ACalibrationStaysUntilTheNextOneIsApplied) {
@@ -262,7 +263,7 @@ TEST(Calibr, ACalibrationStaysUntilTheNextOneIsApplied) {
     bench.MeasureStandard(Short, 0, 0);
     EXPECT_FALSE(bench.Calibr.HasStandardData(Load, 0, 0)) << "it was measured at other frequencies";
     bench.Changes = 0;
-    bench.Calibr.ClearStandardMarks(0, 0);
+    bench.Calibr.ClearStandards(0, 0);
     EXPECT_EQ(bench.Changes, 1);
     EXPECT_EQ(bench.Calibr.CalRange(), inForce);
     EXPECT_EQ(bench.Labels(), "S11 F1 ");
@@ -270,9 +271,8 @@ TEST(Calibr, ACalibrationStaysUntilTheNextOneIsApplied) {
     bench.Range->SetFOMState(true);
     bench.Measure(Duts::Load(), {0});
     EXPECT_FALSE(bench.Calibr.StoreStandardData(Load, 0, 0, *bench.Range)) << "a converter has no phase";
-    bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 0, 0);
-    EXPECT_EQ(bench.Labels(), "");
-    EXPECT_EQ(bench.Calibr.CalRange(), nullptr);
+    EXPECT_FALSE(bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 0, 0));
+    EXPECT_EQ(bench.Calibr.CalRange(), inForce);
 }
 
 TEST(Calibr, TakesErrorTermsFromClients) {
@@ -283,24 +283,25 @@ TEST(Calibr, TakesErrorTermsFromClients) {
         int R;
         std::vector<TErrorTerm> Terms;
         const char* Labels;
+        bool Complete = true;
     } steps[] = {
-        {FullOnePort, 0, {ER, ED}, ""},
+        {FullOnePort, 0, {ER, ED}, "", false},
         {FullOnePort, 0, {ER, ED, ES}, "S11 F1 "},
         {ThruResponse, 1, {ET}, "S11 F1 S21 RT "},
-        {ThruResponse, 1, {}, "S11 F1 S21 RT "},
+        {ThruResponse, 1, {}, "S11 F1 S21 RT ", false},
         {EnhancedResponse, 1, {ER, ED, ES, ET, EL}, "S11 OP S21 OP "},
         {ThruResponse, 1, {ET, EX}, "S21 RT "},
         {ShortResponse, 0, {ER, ED}, "S11 RS S21 RT "},
-        {None, 0, {ER}, "S21 RT "},
+        {None, 0, {ER}, "S11 RS S21 RT ", false},
     };
     TBench bench(3);
     double value = 1;
-    for (const auto& [method, r, terms, labels] : steps) {
+    for (const auto& [method, r, terms, labels, complete] : steps) {
         bench.Calibr.SelectMethod(r, 0, method);
         EXPECT_EQ(bench.Calibr.SelectedMethod(), method);
         for (const TErrorTerm term : terms)
             bench.Calibr.StageCoefficient(term, TComplexVector(21, value += 1), *bench.Range);
-        bench.Calibr.SaveCoefficients();
+        EXPECT_EQ(bench.Calibr.SaveCoefficients(), complete);
         EXPECT_EQ(bench.Labels(), labels);
         EXPECT_EQ(bench.Calibr.SelectedMethod(), None);
         const TCalRange* const saved = bench.Calibr.CalRange().get();
@@ -309,7 +310,7 @@ TEST(Calibr, TakesErrorTermsFromClients) {
             EXPECT_EQ(saved->PortTerm3().At(0, 0, 9), 6.0) << "the port keeps its terms";
         }
     }
-    EXPECT_EQ(bench.Applications, std::ssize(steps));
+    EXPECT_EQ(bench.Applications, 5);
 
     // The last write says how many points there are.
     bench.Calibr.SelectMethod(0, 0, FullOnePort);

@@ -365,6 +365,17 @@ TEST(Calibration, ComesFromClientsToo) {
          {"SOLT1,1,1", "0.5,0,0.25,0.1", "0,0,0,0"},
          "-222"},
         {(std::string(staged) + "COEF:SAVE;:SENS:CORR:TYPE1?").c_str(), {"NONE,1,1"}, "-200"},
+        // What fails leaves the calibration in force, and what was cleared does not come back.
+        {(std::string(staged) +
+          "COEF ED,1,1,0,0,0,0;COEF ES,1,1,0,0,0,0;COEF:SAVE;:SENS:CORR:COEF:METH:SOLT1 1;:SENS:CORR:COEF:SAVE;"
+          ":SENS:CORR:COLL:METH:SOLT1 1;:SENS:CORR:COLL:SAVE;:SENS:CORR:TYPE1?")
+             .c_str(),
+         {"SOLT1,1,1"},
+         "-200"},
+        {"SENS:SWE:POIN 2;:SENS:CORR:COLL:METH:OPEN 1;:SENS:CORR:COLL:DATA:OPEN 1,1,0,1,0;:SENS:CORR:COLL:CLE;SAVE;"
+         ":SENS:CORR:TYPE1?",
+         {"NONE,1,1"},
+         "-200"},
         {"SENS:CORR:COLL:SAVE", {}, "-200"},
         {"SENS:CORR:COLL:METH:SOLT1 1;:SENS:CORR:COLL:SAVE", {}, "-200"},
         {"SENS:CORR:COEF ER,1,2,1,2", {}, "-220"},

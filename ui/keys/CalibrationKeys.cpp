@@ -59,7 +59,7 @@ void AddCalibrationKeys(TMainModule& main) {
     });
     keys.HandleClick(u"btCalCancelClick"_s, [=, &calibrator](auto*) {
         const auto [r, s] = calibrator.SelectedPortPath();
-        calibr().ClearStandardMarks(r, s);
+        calibr().ClearStandards(r, s);
     });
     keys.HandleClick(u"btSelectPortClick"_s,
                      [](TVxlSpeedButton* key) { key->Link()->TopButton().SetLink(key->Bar()); });
