@@ -28,16 +28,16 @@ void SetRows(TMeasurement& trace, TTable& table, std::span<const double> numbers
     if (numbers.empty() || (numbers.size() - 1) % width != 0) throw InvalidData();
     const size_t count = (numbers.size() - 1) / width;
     if (std::trunc(numbers[0]) != static_cast<double>(count)) throw InvalidData();
+    for (size_t i = 1; i < numbers.size(); i += width)
+        if (!(numbers[i] > -1 && numbers[i] < lastType + 1)) throw InvalidData();
 
     const TViewUpdate update(trace.View());
     table.Clear();
     for (size_t i = 0; i < count; ++i) {
         const int row = static_cast<int>(i);
         const std::span<const double> values = numbers.subspan(1 + i * width, width);
-        const int type = ToInt(values[0]);
         table.AddSegment(row);
-        if (std::isnan(values[0]) || type < 0 || type > lastType) throw InvalidData();
-        set(row, type, values.subspan(1));
+        set(row, ToInt(values[0]), values.subspan(1));
     }
 }
 

@@ -111,9 +111,8 @@ TEST(LimitTables, WhatIsNoTableIsRefused) {
         EXPECT_THROW(SetRippleTable(model.Trace, table), TAbortError);
         EXPECT_THROW(SetPeakLimit(model.Trace, table), TAbortError);
     }
-    EXPECT_EQ(LimitTable(model.Trace).size(), 6u);
     EXPECT_THROW(SetLimitTable(model.Trace, std::vector<double>{1, nan, 1e9, 2e9, 0, 0}), TAbortError);
-    EXPECT_EQ(LimitTable(model.Trace)[1], 0);
+    EXPECT_EQ(LimitTable(model.Trace), (std::vector<double>{1, 1, 1e9, 2e9, 0, 0}));
 }
 
 }  // namespace

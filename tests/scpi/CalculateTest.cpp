@@ -126,7 +126,7 @@ TEST_F(Calculate, Limits) {
         {"CALC1:RLIM:DATA 1,1,5E8,2E8,2;DATA?;REP?", {"1,1,2E8,5E8,2", "1,1,3,1"}},
         {"CALC1:PLIM:DATA 1,1,5E8,1E8,0,-10;DATA?;:CALC1:PLIM ON;:CALC1:PLIM:FAIL?", {"1,1,1E8,5E8,0,-10", "0"}},
         {"CALC1:LIM:DATA 1,1,1E8,5E8,-9,-9;:CALC1:LIM ON;LIM:REP:POIN?;:CALC1:LIM OFF;LIM:REP:POIN?", {"5", "0"}},
-        {"CALC1:LIM:DATA 2,1,1E9,2E9,0,0,5,2E9,3E9,0,0;DATA?", {"2,1,1E9,2E9,0,0,0,1E9,2E9,0,0"}, "214"},
+        {"CALC1:LIM:DATA 1,1,1E9,2E9,-3,-3;DATA 2,1,1E9,2E9,0,0,5,2E9,3E9,0,0;DATA?", {"1,1,1E9,2E9,-3,-3"}, "214"},
         {"CALC1:LIM:DATA 1,1,1E9,2E9,-3,-3;DATA 0;DATA?", {"0"}},
         {"CALC1:LIM:DATA 1717986919,0,0,0;DATA?", {"0"}, "214"},
         // Upper limit of -3.5 dB over the first half.
@@ -139,7 +139,7 @@ TEST_F(Calculate, Limits) {
         {"CALC1:LIM:DISP ON;DISP?;OFFS:MARK", {"1"}},
         {"CALC1:RLIM:DATA 2,0,1E8,2E8,5,1,2E8,5E8,2.9;DATA?;REP?;FAIL?;:CALC1:RLIM ON;RLIM?;RLIM:FAIL?",
          {"2,0,1E8,2E8,5,1,2E8,5E8,2.9", "1,2,3,1", "0", "1", "1"}},
-        {"CALC1:RLIM:DATA 1,2,1E8,2E8,5;DATA?;REP?", {"1,0,1E8,1E8,0", "0"}, "214"},
+        {"CALC1:RLIM:DATA 1,0,1E8,2E8,5;DATA 1,2,1E8,3E8,6;DATA?;REP?", {"1,0,1E8,2E8,5", "0"}, "214"},
         {"CALC1:RLIM:DATA 1073741824;DATA?", {"0"}, "214"},
         {"CALC1:RLIM:DISP:LINE ON;LINE?;SEL 4;SEL?;VAL ABS;VAL?", {"1", "1", "OFF"}},
         {"FORM:DATA REAL;:CALC1:PLIM:DATA 1,1,5E8,1E9,-10,0;DATA?;FAIL?;:CALC1:PLIM ON;PLIM?;PLIM:FAIL?;PLIM:DISP "
