@@ -1,13 +1,19 @@
 #include "commands/Handlers.h"
+#include "foundation/RemoteErrors.h"
+#include "model/FixtParam.h"
 #include "scpi/Commands.h"
 
 using namespace ParamSpecs;
 
 namespace {
 
-// Functions of a channel that take a port and a value.
+// Functions of a channel that take a port and a value. A file that cannot be read leaves the network that is there; no
+// name takes it away.
 template <auto F>
-constexpr auto SetName = OfPort<[](TRangePort at, const QString& name) { (at.Range.*F)(at.Port, name); }>;
+constexpr auto SetName = OfPort<[](TRangePort at, const QString& name) {
+    RefuseUnless(name.isEmpty() || TFixtParam().ReadFixture(name));
+    (at.Range.*F)(at.Port, name);
+}>;
 template <auto F>
 constexpr auto Switch = OfPort<[](TRangePort at, bool on) { (at.Range.*F)(at.Port, on); }>;
 

@@ -133,7 +133,12 @@ TEST(Channel, Fixture) {
          "'pad.s2p';FIL?;:CALC:FSIM:SEND:PMC:PORT1:STAT?;:CALC:DATA:SDAT?",
          {"10", "pad.s2p", "1",
           "0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0,0.03125,0"}},
-        {"CALC:FSIM:SEND:DEEM:PORT2:USER:FIL 'no';:CALC:FSIM:SEND:DEEM:PORT2:STAT ON;STAT?;USER:FIL?", {"0"}, "403"},
+        {"CALC:FSIM:SEND:DEEM:PORT2:USER:FIL 'pad.s2p';FIL 'no';FIL?;:CALC:FSIM:SEND:DEEM:PORT2:STAT?",
+         {"pad.s2p", "1"},
+         "-200"},
+        {"CALC:FSIM:SEND:DEEM:PORT2:USER:FIL 'pad.s2p';FIL '';:CALC:FSIM:SEND:DEEM:PORT2:STAT ON;STAT?;USER:FIL?",
+         {"0"},
+         "403"},
         {"CALC:FSIM:SEND:ZCON:PORT2:Z0 0;Z0?;:CALC:FSIM:SEND:ZCON:STAT ON;STAT?", {"1E-4", "1"}},
         {"CALC:FSIM:SEND:ZCON:PORT5:Z0 50", {}, "-114"},
     });
