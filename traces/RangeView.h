@@ -12,6 +12,7 @@
 #include "traces/ChannelSettings.h"
 #include "traces/MeasureList.h"
 #include "traces/SubView.h"
+#include "traces/TraceMath.h"
 
 class TChannels;
 class TFastIni;
@@ -160,7 +161,7 @@ private:
     // How the power correction lies relative to the points, and to which list of them.
     mutable TCorrectionState FPowerState = TCorrectionState::Off;
     mutable uint64_t FComparedRevision = 0;
-    TComplex FVVMReading{1e-9, 1e-9};
+    TComplex FVVMReading = NoValue;
     TComplex FVVMReference;
     TComplexVector FVVMTable;
 };

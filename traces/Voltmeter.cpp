@@ -186,13 +186,13 @@ double TRangeView::VVMTableRelPhase(int i) const {
 // ---- Table
 
 void TRangeView::MemorizeVVMValue(TComplex value) {
-    if (FVVMTable.size() >= MostVVMValues) return;
+    if (FVVMTable.size() >= MostVVMValues || !std::isfinite(std::abs(value))) return;
     FVVMTable.push_back(value);
     OnChange();
 }
 
 void TRangeView::InsertVVMValue(int i, TComplex value) {
-    if (FVVMTable.size() >= MostVVMValues) return;
+    if (FVVMTable.size() >= MostVVMValues || !std::isfinite(std::abs(value))) return;
     FVVMTable.insert(FVVMTable.begin() + VVMTablePlace(i), value);
     OnChange();
 }

@@ -35,6 +35,8 @@ TEST(Channel, SmallSpansAreAnsweredAsTheyWereSet) {
 
 TEST(Channel, Voltmeter) {
     TRemoteProgram model;
+    CheckAnswers(model,
+                 {"SENS:VVM:DATA?;TABL:MEM;TABL:INS 1;TABL:DATA?", {"9.91E37,9.91E37", "0,0"}});  // no reading yet
     model.Range.SetSweepMode(TSweepMode::VVM);
     model.Range.SetVVMMeasMode(TVVMMeasMode::S21);
     model.Sweep(0, {0, 0.1});
@@ -82,9 +84,9 @@ TEST(Channel, CalibrationKits) {
         {"SENS:CORR:COLL:CKIT:ORD:LOAD? 1;OPEN? 1;SHOR? 1;THRU? 1,2;THRU 1,2,4", {"3", "2", "1", "4"}},
         {"SENS:CORR:COLL:CKIT:STAN2:C0 50;C0?;C3 -0.5;C3?;L1 2;L1?;DEL 30 PS;DEL?;LOSS 2.2E9;LOSS?",
          {"50", "-0.5", "2", "3E-11", "2.2E9"}},
+        {"SENS:CORR:COLL:CKIT:STAN2:C0 50 PF;C0?;L0 0.002 UH;L0?", {"50000", "2000"}},
         {"SENS:CORR:COLL:CKIT:STAN1:Z0 0;Z0?;FMIN 1 GHZ;FMIN?;FMAX 2 GHZ;FMAX?;HWR 0.4;HWR?;MEDI?;MEDI WAVE;MEDI?;ARB "
          "7;"
-        {"SENS:CORR:COLL:CKIT:STAN2:C0 50 PF;C0?;L0 0.002 UH;L0?", {"50000", "2000"}},
          "ARB?",
          {"1E-3", "1E9", "2E9", "0.4", "COAX", "WAVE", "0"}},
         {"SENS:CORR:COLL:CKIT:STAN3:TYPE NONE;TYPE?;TYPE SHOR;TYPE?;LAB 'mine';LAB?", {"DATA", "SHORt", "mine"}},
