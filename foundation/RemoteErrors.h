@@ -12,6 +12,7 @@ constexpr TErrorKind DataType{104, u"Data type error"};
 constexpr TErrorKind NumberOverflow{106, u"Numeric parameter overflow"};
 constexpr TErrorKind Header{110, u"Command header error"};
 constexpr TErrorKind HeaderSuffix{114, u"Header suffix out of range"};
+constexpr TErrorKind LineTooLong{115, u"Input buffer is full"};
 
 constexpr TErrorKind Execution{200, u"Execution error"};
 constexpr TErrorKind Channel{201, u"Channel index out of range"};

@@ -30,7 +30,7 @@ constexpr TErrorRow SCPIErrorTable[] = {
     {109, -109, u"Missing parameter"},
     {Header, -110},
     {HeaderSuffix, -114},
-    {115, 115, u"Input buffer is full"},
+    {LineTooLong},
     {130, -130, u"Suffix eror"},
     {Channel.Number, 201, u"Invalid channel index"},
     {Trace.Number, 202, u"Invalid trace index"},

@@ -77,7 +77,7 @@ QCoro::Task<> TDeviceFunctions::ExecuteLines([[maybe_unused]] std::shared_ptr<TD
         if (result == TLineReader::TResult::Line)
             co_await ExecuteMessage(std::move(line));
         else if (result == TLineReader::TResult::TooLong)
-            QueueError(RemoteErrors::Header);
+            QueueError(RemoteErrors::LineTooLong);
         else if (more)
             more = Receive();
         else

@@ -67,7 +67,7 @@ TEST_F(Session, TakesLinesHoweverTheyArrive) {
     client.Send(std::string(3 << 20, 'x'));
     client.Send("\n*ESE?\nSYST:ERR?\nSYST:ERR?\n");
     EXPECT_EQ(client.Line(), "17");
-    EXPECT_EQ(client.Line(), "-110,\"Command header error\"");
+    EXPECT_EQ(client.Line(), "115,\"Input buffer is full\"");
     EXPECT_EQ(client.Line(), "0,\"No error\"");
 }
 
