@@ -136,10 +136,15 @@ void TScreenImages::PrintWithWord() const {
 }
 
 void TScreenImages::SaveScreenImage(const QString& name) const {
-    const QString path = CompleteFileName(name, DataFolder(u"Image"), u".bmp");
-    const bool png = path.endsWith(u".png", Qt::CaseInsensitive);
+    QString path = CompleteFileName(name, DataFolder(u"Image"), u".bmp");
+    // A file holds what its name says.
+    QByteArray format = QFileInfo(path).suffix().toLower().toLatin1();
+    if (!QByteArrayList{"png", "jpg", "jpeg", "bmp"}.contains(format) && !path.endsWith(u'/')) {
+        path += u".bmp";
+        format = "bmp";
+    }
     QBuffer file;
-    if (!CaptureScreen().save(&file, png ? "PNG" : "BMP"))
+    if (!CaptureScreen().save(&file, format))
         throw TFileError(TranslateText(QStringLiteral("There is no picture for")) + u' ' + path);
     WriteWholeFile(path, file.data());
 }

@@ -53,9 +53,11 @@ TEST(ScreenImages, AreSavedByExtension) {
     images.SaveScreenImage(u"a.PnG"_s);
     images.SaveScreenImage(u"b"_s);
     images.SaveScreenImage(u"c.jpg"_s);
+    images.SaveScreenImage(u"filter 2.4GHz"_s);
     EXPECT_EQ(start(u"a.PnG"_s), "\x89P");
     EXPECT_EQ(start(u"b.bmp"_s), "BM");
-    EXPECT_EQ(start(u"c.jpg"_s), "BM");
+    EXPECT_EQ(start(u"c.jpg"_s), "\xFF\xD8");
+    EXPECT_EQ(start(u"filter 2.4GHz.bmp"_s), "BM");
     EXPECT_THROW(images.SaveScreenImage(u"/dev/null/d.png"_s), TFileError);
 }
 
