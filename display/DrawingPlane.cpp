@@ -54,7 +54,8 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override {
         GuardedEvent([&] {
             FPlane.PaintBoxMouseDown(*event);  // the second press of two is a press as well
-            FPlane.FWindow.OnDblClick();
+            // Two quick clicks on a text of the strip are for that text.
+            if (FPlane.FPointed.Kind != pkZone) FPlane.FWindow.OnDblClick();
         });
     }
     void leaveEvent(QEvent*) override { FPlane.ClearHover(); }

@@ -41,6 +41,17 @@ TEST(Pointer, ValuesAreTypedOnTheChart) {
     EXPECT_NEAR(window.Range.GetFrequencySpan(), 10, 1e-6);
 }
 
+TEST(Pointer, ADoubleClickMaximizesUnlessItMeetsATextOfTheStrip) {
+    TWindow window;
+    int count = 0;
+    const auto listener = window.Window.OnDblClick.Listen([&count] { ++count; });
+    const QRect label = window.Plane.Zone(TDrawingPlane::ZoneStartLabel).Rect;
+    QTest::mouseDClick(&window.Box, Qt::LeftButton, {}, label.center());
+    EXPECT_EQ(count, 0);
+    QTest::mouseDClick(&window.Box, Qt::LeftButton, {}, window.View.SubView(0).PlotRect.center());
+    EXPECT_EQ(count, 1);
+}
+
 TEST(Pointer, ChoicesComeFromLists) {
     TWindow window;
     window.Click(window.Trace.FormatZone.Rect);
