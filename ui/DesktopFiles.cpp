@@ -1,8 +1,8 @@
 #include "ui/DesktopFiles.h"
 
 #include <QProcess>
+#include <utility>
 
-#include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
 #include "foundation/Translate.h"
 
@@ -13,15 +13,15 @@ void OpenWithDesktop(const QString& target) {
         throw TFileError(TranslateText(u"No program opens"_s) + u' ' + target);
 }
 
-void EnableIfDesktopOpens(TVxlSpeedButton& key, const QString& mimeType) {
-    auto* const question = new QProcess(&key);
-    const auto answer = [&key, question] {
-        key.SetEnabled(!question->readAllStandardOutput().trimmed().isEmpty());
+void AskIfDesktopOpens(const QString& mimeType, QObject& listener, std::function<void(bool)> answer) {
+    auto* const question = new QProcess(&listener);
+    const auto end = [question, answer = std::move(answer)] {
         question->deleteLater();
+        answer(!question->readAllStandardOutput().trimmed().isEmpty());
     };
-    QObject::connect(question, &QProcess::finished, &key, Guarded(answer));
-    QObject::connect(question, &QProcess::errorOccurred, &key, Guarded([=](QProcess::ProcessError error) {
-                         if (error == QProcess::FailedToStart) answer();  // nothing else comes then
+    QObject::connect(question, &QProcess::finished, &listener, Guarded(end));
+    QObject::connect(question, &QProcess::errorOccurred, &listener, Guarded([=](QProcess::ProcessError error) {
+                         if (error == QProcess::FailedToStart) end();  // nothing else comes then
                      }));
     question->start(u"xdg-mime"_s, {u"query"_s, u"default"_s, mimeType}, QProcess::ReadOnly);
 }

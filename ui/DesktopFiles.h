@@ -1,14 +1,13 @@
 #pragma once
 
-#include <QString>
-
-class TVxlSpeedButton;
+#include <QObject>
+#include <functional>
 
 // The programs that a person has chosen for files and addresses.
 
 // Opens a file, a web or a mail address. Throws TFileError when the desktop has no way to do that.
 void OpenWithDesktop(const QString& target);
 
-// Enables the key when the desktop has a program for files of this type, such as "image/png". Asks it in the
-// background.
-void EnableIfDesktopOpens(TVxlSpeedButton& key, const QString& mimeType);
+// Asks the desktop in the background whether it has a program for files of this type, such as "image/png". No answer
+// comes after the end of `listener`.
+void AskIfDesktopOpens(const QString& mimeType, QObject& listener, std::function<void(bool)> answer);

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "controls/ControlLook.h"
+#include "controls/MessageBoxes.h"
 #include "display/ChannelWindow.h"
 #include "display/DrawingPlane.h"
 #include "foundation/Errors.h"
@@ -114,7 +115,11 @@ void TScreenImages::PreviewScreenImage() {
 void TScreenImages::SaveScreenshotAndOpen() const {
     const QString name = NextFileName(QStringLiteral("scr"), QStringLiteral(".png"));
     SaveScreenImage(name);
-    OpenWithDesktop(name);
+    AskIfDesktopOpens(QStringLiteral("image/png"), FMain.MainFrm, [name](bool opens) {
+        if (opens) return OpenWithDesktop(name);
+        AskUser({.Text = TranslateText(QStringLiteral("Saved as")) + u' ' + name,
+                 .Caption = TranslateText(QStringLiteral("Save Image"))});
+    });
 }
 
 void TScreenImages::PrintWithWord() const {

@@ -28,7 +28,7 @@ public:
     // Shows the picture on its page first.
     void PreviewScreenImage();
     // The three of them throw TFileError. The next free file "scr00000.png" in the folder Image, which the person's own
-    // program shows and prints.
+    // program shows and prints; who has none is told its name.
     void SaveScreenshotAndOpen() const;
     // A report for the person's word processor, "report00000.docx" in the same folder, made of PrintTemplate.dotx there
     // when there is one.

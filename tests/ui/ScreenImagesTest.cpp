@@ -3,10 +3,12 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QLabel>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QThreadPool>
+#include <QTimer>
 
 #include "controls/VxlSpeedButton.h"
 #include "tests/ui/PrintSystem.h"
@@ -214,9 +216,6 @@ TEST(ScreenImages, OpenInTheProgramsOfThePerson) {
 
     const TKeyTables& keys = program.Window.Keys;
     keys.Key(u"btPrint"_s).Execute();
-    EXPECT_TRUE(WaitUntil([&] { return keys.Key(u"btPrintWithShell"_s).isEnabled(); }));
-    EXPECT_FALSE(keys.Key(u"btPrintWithWord"_s).isEnabled());
-
     const QString images = DataFolder(u"Image");
     for (const QString& name : {u"scr00007.png"_s, u"scr00003.png"_s, u"scrABCDE.png"_s})
         WriteWholeFile(images + name, "old");
@@ -236,4 +235,21 @@ TEST(ScreenImages, OpenInTheProgramsOfThePerson) {
     EXPECT_EQ(opens(u"report00000.docx"_s), "PK");
     WriteWholeFile(images + u"PrintTemplate.dot"_s, "old");
     EXPECT_THROW(program.Main.ScreenImages.PrintWithWord(), TFileError);
+    EXPECT_FALSE(keys.Key(u"btPrintWithWord"_s).isEnabled());
+
+    // Whose desktop shows no pictures reads where this one is.
+    addTool(u"xdg-mime"_s, "");
+    keys.Key(u"btPrintWithShell"_s).Execute();
+    const auto box = [] { return qobject_cast<QMessageBox*>(QApplication::activeModalWidget()); };
+    QString text;
+    QTimer closing;
+    QObject::connect(&closing, &QTimer::timeout, [&] {
+        if (!box()) return;
+        text = box()->text();
+        box()->accept();
+    });
+    closing.start(1);
+    EXPECT_TRUE(WaitUntil([&] { return !text.isEmpty(); }));
+    EXPECT_EQ(text, u"Saved as "_s + images + u"scr00001.png"_s);
+    EXPECT_FALSE(QFile::exists(opened));
 }

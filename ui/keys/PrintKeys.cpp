@@ -16,9 +16,9 @@ void AddPrintKeys(TMainModule& main) {
     };
     keys.HandleBar(u"bbPrintShow"_s, [=, &keys] {
         update();  // remote clients may have changed them
-        EnableIfDesktopOpens(keys.Key(u"btPrintWithShell"_s), u"image/png"_s);
-        EnableIfDesktopOpens(keys.Key(u"btPrintWithWord"_s),
-                             u"application/vnd.openxmlformats-officedocument.wordprocessingml.document"_s);
+        TVxlSpeedButton& word = keys.Key(u"btPrintWithWord"_s);
+        AskIfDesktopOpens(u"application/vnd.openxmlformats-officedocument.wordprocessingml.document"_s, word,
+                          [&word](bool opens) { word.SetEnabled(opens); });
     });
     keys.HandleClick(u"btPrintWithWordClick"_s, [&main](auto*) { main.ScreenImages.PrintWithWord(); });
     keys.HandleClick(u"btPrintWithShellClick"_s, [&main](auto*) { main.ScreenImages.SaveScreenshotAndOpen(); });
