@@ -2,8 +2,10 @@
 
 #include <QApplication>
 #include <QFileDialog>
+#include <QMenu>
 #include <QPainter>
 #include <QProxyStyle>
+#include <QStyleOption>
 
 #include "controls/ControlLook.h"
 
@@ -27,7 +29,20 @@ public:
         return QProxyStyle::styleHint(hint, option, widget, result);
     }
 
-    // Where a menu bar goes on when it is too narrow. The usual mark is black on black here.
+    // The usual marks are black on black here, except in menus.
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        const bool round = element == PE_IndicatorRadioButton;
+        if ((!round && element != PE_IndicatorCheckBox) || qobject_cast<const QMenu*>(widget))
+            return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        painter->save();
+        painter->setPen(option->palette.color(QPalette::WindowText));
+        const QRectF place = option->rect;
+        DrawMark(*painter, place.center(), place.height() - 2, round, option->state.testFlag(State_On));
+        painter->restore();
+    }
+
+    // Where a menu bar goes on when it is too narrow. The usual sign is black, too.
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
         if (metric == PM_ToolBarExtensionExtent) return LineHeight(QApplication::font());
         return QProxyStyle::pixelMetric(metric, option, widget);

@@ -151,6 +151,25 @@ QString ReadableCaption(const QString& caption) {
     return text;
 }
 
+void DrawMark(QPainter& painter, QPointF center, qreal size, bool round, bool checked) {
+    QRectF box(0, 0, size, size);
+    box.moveCenter(center);
+    const auto at = [&](qreal x, qreal y) { return box.topLeft() + QPointF(x, y) * size; };
+    const QColor inside = PanelPalette().color(QPalette::Link);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(painter.pen().color(), 1.2));
+    if (round) {
+        painter.drawEllipse(box);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(inside);
+        if (checked) painter.drawEllipse(QRectF(at(0.27, 0.27), at(0.73, 0.73)));
+    } else {
+        painter.drawRect(box);
+        painter.setPen(QPen(inside, 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        if (checked) painter.drawPolyline(QPolygonF{at(0.22, 0.52), at(0.43, 0.74), at(0.80, 0.26)});
+    }
+}
+
 void DrawCaption(QPainter& painter, const QRectF& place, const QString& caption, const QFont& font) {
     const std::vector<TCaptionRun> runs = DecodeCaption(caption);
     if (runs.size() == 1) {

@@ -53,5 +53,8 @@ std::vector<TCaptionRun> DecodeCaption(const QString& caption);
 // The same as one text, for screen readers.
 QString ReadableCaption(const QString& caption);
 
+// The round mark of one choice among several, or a box to tick; the frame in the colour of the pen.
+void DrawMark(QPainter& painter, QPointF center, qreal size, bool round, bool checked);
+
 // One line with the caption in the middle, its raised parts raised.
 void DrawCaption(QPainter& painter, const QRectF& place, const QString& caption, const QFont& font);

@@ -33,25 +33,6 @@ const TMark* FindMark(const QString& text) {
     return found == std::end(marks) ? nullptr : found;
 }
 
-void DrawMark(QPainter& painter, QPointF center, qreal size, const TMark& mark) {
-    QRectF box(0, 0, size, size);
-    box.moveCenter(center);
-    const auto at = [&](qreal x, qreal y) { return box.topLeft() + QPointF(x, y) * size; };
-    const QColor inside = PanelPalette().color(QPalette::Link);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(painter.pen().color(), 1.2));
-    if (mark.Round) {
-        painter.drawEllipse(box);
-        painter.setPen(Qt::NoPen);
-        painter.setBrush(inside);
-        if (mark.Checked) painter.drawEllipse(QRectF(at(0.27, 0.27), at(0.73, 0.73)));
-    } else {
-        painter.drawRect(box);
-        painter.setPen(QPen(inside, 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-        if (mark.Checked) painter.drawPolyline(QPolygonF{at(0.22, 0.52), at(0.43, 0.74), at(0.80, 0.26)});
-    }
-}
-
 }  // namespace
 
 // Holds the texts, title cells included; Qt's rows and columns are the data cells only.
@@ -416,7 +397,7 @@ void TEmiStringGrid::DrawCell(QPainter& painter, const QRect& place, const QStri
 
     painter.setPen(TextColorOn(title ? FFixedColor : FDataColor));
     if (const TMark* mark = FindMark(text)) {
-        DrawMark(painter, QRectF(place).center(), std::max(6, LineHeight(font()) - 2), *mark);
+        DrawMark(painter, QRectF(place).center(), std::max(6, LineHeight(font()) - 2), mark->Round, mark->Checked);
     } else {
         const QRect inside = place.adjusted(TextInset, 0, -TextInset - 1, -1);
         DrawFitted(painter, inside, text, font(), FCellAlign);

@@ -6,23 +6,10 @@
 #include "controls/ControlLook.h"
 #include "foundation/Errors.h"
 
-TLbButton::TLbButton(const QString& caption, QWidget* parent)
-    : QPushButton(caption, parent),
-      FColor(PanelPalette().color(QPalette::Button)),
-      FHotTrackColor(PanelPalette().color(QPalette::Midlight)) {
+TLbButton::TLbButton(const QString& caption, QWidget* parent) : QPushButton(caption, parent) {
     setAttribute(Qt::WA_Hover);
     setAutoDefault(false);
     connect(this, &QAbstractButton::clicked, this, Guarded([this] { OnClick(); }));
-}
-
-void TLbButton::SetColor(const QColor& color) {
-    FColor = color;
-    update();
-}
-
-void TLbButton::SetHotTrackColor(const QColor& color) {
-    FHotTrackColor = color;
-    update();
 }
 
 QSize TLbButton::sizeHint() const {
@@ -38,12 +25,12 @@ void TLbButton::keyPressEvent(QKeyEvent* event) {
 }
 
 void TLbButton::paintEvent(QPaintEvent*) {
-    QColor face = isEnabled() && underMouse() ? FHotTrackColor : FColor;
+    QColor face = PanelPalette().color(isEnabled() && underMouse() ? QPalette::Midlight : QPalette::Button);
     if (isDown()) face = ToQColor(ScaleColor(ToTColor(face), 0.85));
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const qreal frame = hasFocus() ? 2 : 1;
-    painter.setPen(QPen(ToQColor(ScaleColor(ToTColor(face), hasFocus() ? 0.35 : 0.65)), frame));
+    painter.setPen(QPen(PanelPalette().color(hasFocus() ? QPalette::Link : QPalette::Light), frame));
     painter.setBrush(face);
     painter.drawRoundedRect(QRectF(rect()).adjusted(frame / 2, frame / 2, -frame / 2, -frame / 2), 4, 4);
     painter.setPen(isEnabled() ? TextColorOn(face) : PanelPalette().color(QPalette::Disabled, QPalette::ButtonText));

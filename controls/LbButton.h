@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QColor>
 #include <QPushButton>
 
 #include "foundation/Slot.h"
@@ -14,16 +13,10 @@ public:
     TSlot<> OnClick;
 
     void SetCaption(const QString& caption) { setText(caption); }
-    void SetColor(const QColor& color);
-    void SetHotTrackColor(const QColor& color);  // under the pointer
 
     QSize sizeHint() const override;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-
-private:
-    QColor FColor;
-    QColor FHotTrackColor;
 };

@@ -271,8 +271,6 @@ void TCommonFrm::AddField(QGridLayout& layout, int row, int column, const QStrin
 TLbButton* TCommonFrm::CreateButton(const QString& name, const QString& caption, std::function<void()> work) {
     auto* const button = new TLbButton(TranslateText(caption));
     button->setObjectName(name);
-    button->SetColor(QColor(192, 192, 192));
-    button->SetHotTrackColor(QColor(166, 202, 240));
     button->OnClick.Set(std::move(work));
     return button;
 }

@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QDialog>
 #include <QLabel>
+#include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "controls/ApplicationLook.h"
 #include "controls/Border.h"
 #include "controls/ControlLook.h"
 #include "controls/Gauge.h"
@@ -42,6 +45,18 @@ TEST(BorderTest, AWarningColoursTheLabelsForAsLongAsItLasts) {
     EXPECT_TRUE(border.Warning());
     border.SetWarning(false);
     EXPECT_EQ(text(), own);
+}
+
+TEST(ApplicationLookTest, ChoicesThatAreNotTakenCanBeSeen) {
+    SetApplicationLook();
+    for (QAbstractButton* const choice : std::initializer_list<QAbstractButton*>{new QRadioButton, new QCheckBox}) {
+        const std::unique_ptr<QAbstractButton> owner(choice);
+        const QImage image = choice->grab().toImage();
+        int bright = 0;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x) bright += image.pixelColor(x, y).lightness() > 130;
+        EXPECT_GE(bright, 20) << choice->metaObject()->className() << " has a frame";
+    }
 }
 
 TEST(GaugeTest, StaysBetweenNothingAndAll) {
