@@ -1,6 +1,7 @@
 #include "controls/VxlSpeedButton.h"
 
 #include <QAccessible>
+#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QPainterPath>
@@ -114,7 +115,13 @@ void TVxlSpeedButton::enterEvent(QEnterEvent* event) {
 
 void TVxlSpeedButton::mousePressEvent(QMouseEvent* event) {
     FTouched = event->device() && event->device()->type() == QInputDevice::DeviceType::TouchScreen;
+    FPressed.start();
     TSoftKey::mousePressEvent(event);
+}
+
+// The second half of a double click is for the key that had the first one, not for one that has come in its place.
+void TVxlSpeedButton::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (FPressed.isValid() && !FPressed.hasExpired(QApplication::doubleClickInterval())) mousePressEvent(event);
 }
 
 void TVxlSpeedButton::keyPressEvent(QKeyEvent* event) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <limits>
 #include <vector>
 
@@ -60,6 +61,7 @@ protected:
     void enterEvent(QEnterEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
     // A key that stands for nothing, such as a missing language, shows an empty face.
@@ -82,5 +84,6 @@ private:
     bool FChecked = false;
     bool FWasChecked = false;
     bool FExportSubCaption = true;
+    QElapsedTimer FPressed;
     bool FTouched = false;  // by a finger, which leaves no pointer behind
 };

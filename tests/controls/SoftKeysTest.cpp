@@ -109,6 +109,32 @@ TEST_F(SoftKeysTest, TheHandlerMayRedirectTheBarThatOpens) {
     EXPECT_TRUE(stimulus->IsTopmost());
 }
 
+// The keys of the bar that the first click opens lie under the pointer at the second.
+TEST_F(SoftKeysTest, ADoubleClickPressesOneKeyOnly) {
+    TVxlButtonBar* const main = AddBar(u"Main Menu"_s);
+    TVxlButtonBar* const trace = AddBar(u"Trace"_s, main);
+    TVxlSpeedButton* const open = AddKey(main, u"Trace"_s);
+    TVxlSpeedButton* const add = AddKey(trace, u"Add Trace"_s);
+    open->SetLink(trace);
+    int added = 0;
+    add->OnClick.Set([&](auto*) { ++added; });
+    main->SetTopmost();
+    const auto click = [](QWidget* target, QEvent::Type press) {
+        const QPoint place = target->rect().center();
+        for (const QEvent::Type now : {press, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(now, place, target->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, {});
+            QApplication::sendEvent(target, &event);
+        }
+    };
+    click(open, QEvent::MouseButtonPress);
+    EXPECT_TRUE(trace->IsTopmost());
+    click(add, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(added, 0);
+    click(add, QEvent::MouseButtonPress);
+    click(add, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(added, 2) << "two quick presses of the same key are two";
+}
+
 TEST_F(SoftKeysTest, AFailingHandlerOpensNoBar) {
     TVxlButtonBar* const bar = AddBar(u"Stimulus"_s);
     TVxlSpeedButton* const key = AddKey(bar, u"Recall"_s);
