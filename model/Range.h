@@ -83,6 +83,8 @@ public:
     bool HasResult() const;
     // The results are somebody else's, or the instrument sends other powers now: they are shown, but count no longer.
     void LoseResult();
+    // The same without a word, for the sweep engine, which measures them again at once.
+    void Outdate() noexcept;
 
     bool Active() const noexcept { return FActive; }  // takes part in the sweep
     void SetActive(bool value) noexcept;
@@ -356,7 +358,6 @@ private:
     void LimitSettings();
     void MarkList();
     void MarkPlan() noexcept;
-    void Outdate() noexcept;
     void Restart();
     void RestartSteps() noexcept;
     void FirePoints();

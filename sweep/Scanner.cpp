@@ -329,6 +329,7 @@ void TScanner::FinishItem() {
     TRange* range = RangeOfItem(FCurrentItem);
     // A list of points that is newer than the frames has not been measured.
     if (range && FScanItems[static_cast<size_t>(FCurrentItem)].PointsRevision == range->PointsRevision()) {
+        FScanItems[static_cast<size_t>(FCurrentItem)].Swept = true;
         GuardedEvent([&] { range->FinishRangeSweep(); });
         if (run != FRun) return;
         range = RangeOfItem(FCurrentItem);
@@ -373,6 +374,7 @@ QCoro::Task<> TScanner::PrepareSweep(int first) {
         FPrepared.Fire();
     });
     const uint64_t run = FServedRun = FRun;
+    for (TScanItem& item : FScanItems) item.Swept = false;
     for (auto item = std::optional(first); item && run == FRun; item = ItemFrom(*item + 1)) {
         try {
             co_await Services->BeforeSweep(RangeOfItem(*item));
@@ -405,14 +407,16 @@ QCoro::Task<> TScanner::CheckSweep() {
     if (run != FRun) co_return;
     // With a trigger for each point the device is another one at each of them.
     const bool possible = !TriggerInput.TriggerOutside() || TriggerInput.TriggerEvent() == 0;
-    const auto first = again && possible ? ItemFrom(0) : std::nullopt;
-    if (!first) {
+    if (again)
+        for (const TScanItem& item : FScanItems) {
+            if (!item.Range) continue;
+            item.Range->BeginMean();
+            if (item.Swept && possible) item.Range->Outdate();  // on hold all others keep what they hold
+        }
+    if (const auto first = again && possible ? ItemFrom(0) : std::nullopt)
+        StartItem(*first);
+    else
         EndSweep();
-        co_return;
-    }
-    for (const TScanItem& item : FScanItems)
-        if (item.Range) item.Range->BeginMean();
-    StartItem(*first);
 }
 
 QCoro::Task<bool> TScanner::MeasureAside(TRange& range) {

@@ -150,6 +150,18 @@ TEST_F(OpenStart, PortsAreComparedOnceTheyHearSomething) {
     EXPECT_TRUE(MeasuresRight(4));
 }
 
+TEST_F(OpenStart, PortsAreComparedOnHoldToo) {
+    Model.Channels.SetChannelLayout(1);
+    ASSERT_TRUE(WaitUntil([&] { return !Scanner.LacksResults(); }));
+    int others = 0;
+    const TListener listener = Model.Channels.ChannelView(1)->Range().OnSweepDone.Listen([&] { ++others; });
+    Analyzer.Connect(Duts::BandPass(1000, 300), 1, 3);
+    Model.Range.SetPoints(101);
+    ASSERT_TRUE(WaitUntil([&] { return !Scanner.LacksResults() && Scanner.State() == TScannerState::Hold; }));
+    EXPECT_TRUE(MeasuresRight(3));
+    EXPECT_EQ(others, 0) << "it keeps what it holds";
+}
+
 // A person who has connected something wants to measure it at once.
 TEST_F(OpenStart, TheComparisonGivesWay) {
     Analyzer.Connect(Duts::BandPass(1000, 300), 1, 3);
@@ -205,4 +217,15 @@ TEST_F(OpenStart, ADeviceThatChangesMeanwhileSpoilsNothing) {
     Analyzer.SetPointTime(std::chrono::milliseconds(0));
     ASSERT_TRUE(Sweep());
     EXPECT_TRUE(MeasuresRight(3));
+
+    // Somebody tightens the connector all the while.
+    Analyzer.SetPointTime(std::chrono::milliseconds(1));
+    QTimer change;
+    int changes = 0;
+    change.callOnTimeout([&] { Analyzer.Connect(Duts::Line(500, 3 + ++changes % 7), 1, 4); });
+    change.start(33);
+    Scanner.SetTriggerMode(TTriggerMode::Continuous);
+    ASSERT_TRUE(WaitUntil([&] { return bool(Procedures.Running); }));
+    ASSERT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
+    EXPECT_EQ(Model.Module.Factory.AlternativeIfFactors[3], 1.0) << "port 4 is compared again later";
 }
