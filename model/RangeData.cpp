@@ -3,6 +3,7 @@
 
 #include "foundation/ByteBlocks.h"
 #include "instrument/Instrument.h"
+#include "model/Intervals.h"
 #include "model/Range.h"
 
 // The results of the points: how they follow from the corrected values, and other places that they come from.
@@ -165,6 +166,8 @@ void TRange::SetPointsFromNetwork(const TFixtParam& network, TPortPair measured)
 void TRange::AdaptToNetwork(const TFixtParam& network) {
     if (network.PointCount() == 0) return;
     const std::vector<double>& frequencies = network.Frequencies();
+    // Files round the frequencies, and know nothing of segments.
+    if (std::ranges::equal(frequencies, Points().Frequency, SamePoint)) return;
     const TRangeUpdate update(*this);
     // A narrow span has no room for the points that the channel has now.
     FSettings.NPoints = Instrument().Device.MinPoints();

@@ -436,6 +436,17 @@ TEST(Simulation, NetworkTakesThePlaceOfMeasuredData) {
     EXPECT_EQ(range.Settings().MinFrequency, 300);
     EXPECT_NEAR(range.Settings().MaxFrequency, 300.01, 1e-9);
     EXPECT_EQ(range.Settings().SweepMode, TSweepMode::LIN);
+
+    // The channel's own points, as files write them.
+    range.SetSegmentStart(0, 313.4567891);
+    range.SetSegmentPoints(0, 4);
+    range.SetSweepMode(TSweepMode::SEGM);
+    hz.clear();
+    for (const double f : range.Points().Frequency) hz.push_back(std::round(f * 1e6));
+    network.SetOnePortData(hz, std::span(values).first(4));
+    const int restarts = channel.Restarts;
+    range.AdaptToNetwork(network);
+    EXPECT_EQ(channel.Restarts, restarts) << "what it has measured stays";
 }
 
 }  // namespace
