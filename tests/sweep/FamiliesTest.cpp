@@ -215,18 +215,20 @@ TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
     scanner.SetTriggerMode(TTriggerMode::Continuous);
     ASSERT_TRUE(WaitUntil([&] { return Analyzer.WaitsForTrigger(); }));
-    EXPECT_TRUE(WaitUntil([&] {
-        for (int i = 0; i < 2; ++i) Analyzer.Trigger();  // the second one comes too early
-        return scanner.SyncFail();
-    }));
-    // There is time to ask for it also when the next sweep begins at once.
     int sweeps = 0;
     const TListener onSweep = scanner.OnSweepComplete.Listen([&] { ++sweeps; });
+    EXPECT_TRUE(WaitUntil([&] {
+        if (scanner.SyncFail()) return true;
+        sweeps = 0;
+        for (int i = 0; i < 2; ++i) Analyzer.Trigger();  // the second one comes too early
+        return false;
+    }));
+    // There is time to ask for it also when the next sweep begins at once.
     for (const bool failed : {true, false}) {
-        const int before = sweeps;
+        const int wanted = failed ? 1 : 2;
         EXPECT_TRUE(WaitUntil([&] {
-            if (sweeps == before && Analyzer.WaitsForTrigger()) Analyzer.Trigger();
-            return sweeps > before && scanner.State() == TScannerState::Wait;
+            if (sweeps < wanted && Analyzer.WaitsForTrigger()) Analyzer.Trigger();
+            return sweeps >= wanted && scanner.State() == TScannerState::Wait;
         }));
         EXPECT_EQ(scanner.SyncFail(), failed);
     }
