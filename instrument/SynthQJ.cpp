@@ -145,9 +145,9 @@ double TSynthQJ::SettingFrequency(const TQJSynthSetting& setting) noexcept {
     return setting.DividerCode < QJOutputDividers.size() ? f / QJOutputDividers[setting.DividerCode] : 0;
 }
 
-int TSynthQJ::SelectIfMode(double f) const noexcept {
+int TSynthQJ::SelectIfMode(double f, bool converted) const noexcept {
     if (FModelIndex != 9) return FSettings.AltIF ? 1 : 0;
-    if (FSettings.AltIF) return IsDisturbed(AlternativeDisturbed, 1, f) ? 0 : 1;
+    if (FSettings.AltIF && !converted) return IsDisturbed(AlternativeDisturbed, 1, f) ? 0 : 1;
     return IsDisturbed(MainDisturbed, -1, f) ? 1 : 0;
 }
 
@@ -166,7 +166,8 @@ std::optional<TQJPointSetting> TSynthQJ::CalcPair(int band, int ifMode, const TP
 void TSynthQJ::PlanSettings(TPointPlan& plan) const {
     const std::optional<TFrequencyOffset>& offset = plan.Request.Offset;
     const auto planPoint = [&](int pass, double f, bool /*isEnd*/) {
-        return CalcPair(0, SelectIfMode(f), {offset, pass, f});
+        const TPortFrequencies at(offset, pass, f);
+        return CalcPair(0, SelectIfMode(at.Receiver, offset.has_value()), at);
     };
     PlanEach<TQJPointSetting>(plan, [&] { return planPoint; });
     if (offset) return;

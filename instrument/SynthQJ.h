@@ -76,8 +76,9 @@ public:
     double GetIntermediateFrequency(int ifMode) const noexcept {
         return ifMode == 1 ? FSettings.AlternativeIF : FSettings.MainIF;
     }
-    // The mode for a stimulus. Some frequencies can be received well with one of the two only.
-    int SelectIfMode(double f) const noexcept;
+    // The mode for a received frequency. Some can be received well with one of the two only. Behind a converter nobody
+    // can compare the two, and the factory data belong to the main one.
+    int SelectIfMode(double f, bool converted = false) const noexcept;
     // How near a setting comes to the frequency; also the grid of the stimulus.
     static constexpr double FrequencyAccuracy = 1e-6;
 

@@ -14,9 +14,9 @@ struct TOffsetTerms {
     std::shared_ptr<const TCalRange> Terms;
 
     TOffsetTerms(const TScannerModule& module, const TRange& range, int point) {
-        const double f = range.Points().Frequency[static_cast<size_t>(point)];
-        Frequency1 = range.PortFrequency(0, f);
-        Frequency2 = range.PortFrequency(1, f);
+        const TPortFrequencies at(range.FrequencyOffset(), 1, range.Points().Frequency[static_cast<size_t>(point)]);
+        Frequency1 = at.Source;
+        Frequency2 = at.Receiver;
         if (module.Switches.ReceiverCorrectionDisabled.Now()) return;
         const TFamilyDriver& driver = module.Driver();
         Factor1 = driver.ReceiverFactorAt(Frequency1);

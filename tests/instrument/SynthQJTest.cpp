@@ -91,7 +91,7 @@ TEST(SynthQJ, SourceAndReceiverMayBeApart) {
     const auto settings = plan->SettingsOf<TQJPointSetting>(1);
     ASSERT_EQ(settings.size(), 3U);
     EXPECT_NEAR(Output(settings[1].QJSignal), 850, 1e-7);
-    EXPECT_NEAR(Output(settings[1].QJHeterodyne), 2950.0001 + 1.14, 1e-7);
+    EXPECT_NEAR(Output(settings[1].QJHeterodyne), 2950.0001 + 1.29, 1e-7);
 }
 
 TEST(SynthQJ, OscillatorCodesStayWithTheInstrument) {

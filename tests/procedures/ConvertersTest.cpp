@@ -29,6 +29,7 @@ std::vector<TConverter> AllConverters() {
     return {
         {"oscillator below", {1, 1}, {1, 1}, {0, -300}, lower},
         {"oscillator above, which inverts", {1, -1}, {1, 1}, {0, 800}, make([](double f) { return 800 - f; }, 7)},
+        {"there and back", {1, 1}, {1, 1}, {}, make([](double f) { return f; }, 20)},
         {"doubler", {1, 2}, {1, 1}, {}, make([](double f) { return 2 * f; }, 12)},
         {"tripler, by what comes out", {1, 1}, {3, 1}, {}, make([](double f) { return 3 * f; }, 15)},
         {"mixer for the harmonic", {2, 1}, {1, 1}, {0, 50}, make([](double f) { return f / 2 + 50; }, 20)},
@@ -83,7 +84,6 @@ const std::pair<std::string, std::function<void(TRange&)>> AllSweeps[] = {
 
 struct Converters : testing::TestWithParam<int>, TConnectedModel {
     Converters() : TConnectedModel(GetParam()), Receiver(Model.Instrument.Device.Facts().Ports == 4 ? 3 : 2) {
-        if (Receiver == 3) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
         EXPECT_TRUE(Connect());
         Drift = 0;
     }
@@ -112,6 +112,9 @@ struct Converters : testing::TestWithParam<int>, TConnectedModel {
         for (int i = 0; i < points.Count(); ++i) {
             const double f = Range.PortFrequency(0, points.Frequency[static_cast<size_t>(i)]);
             const double wanted = std::abs(Analyzer.S(Receiver, 1, f));
+            const bool apart = Drift != 0 || Range.PortFrequency(1, points.Frequency[static_cast<size_t>(i)]) != f;
+            EXPECT_EQ(HasReading(points.Result.At(0, 0, i)), Receiver == 2 || !apart)
+                << "with four ports nobody hears what comes back at another frequency";
             const double measured = std::abs(points.Result.At(Receiver - 1, 0, i));
             if (wanted > 0.01) error = std::max(error, std::abs(20 * std::log10(measured / wanted)));
         }
