@@ -120,7 +120,7 @@ static bool AreNumbers(std::span<const TComplex> values) {
 
 bool TCalibr::StoreStandardData(TStdSlot slot, int r, int s, const TRange& range) {
     const TPairColumns& measured = range.Points().Corrected;
-    if (range.Settings().FOMState || !IsPair(r, s) || !measured.Has(r, s) || !measured.Has(s, s)) return false;
+    if (range.Settings().IsOffset() || !IsPair(r, s) || !measured.Has(r, s) || !measured.Has(s, s)) return false;
     if (!AreNumbers(measured.Column(r, s)) || !AreNumbers(measured.Column(s, s))) return false;
     FitStandardsToRange(range);
     TakeReadings(slot, r, s, measured.Column(r, s));

@@ -90,7 +90,7 @@ void TChartEditors::ShowParameterList(TMeasurement& trace) {
     const QStringList names =
         fourPorts ? QStringLiteral("S11,S31,S41,S22,S32,S42,T11,T31,T41,R1,T22,T32,T42,R2").split(u',')
                   : QStringList{QStringLiteral("S11"),
-                                FRange.Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21"),
+                                FRange.Settings().IsOffset() ? QStringLiteral("SC21") : QStringLiteral("S21"),
                                 QStringLiteral("Abs A"), QStringLiteral("Abs B"), QStringLiteral("Abs R")};
     for (const QString& name : names) list->AddString(u' ' + name + u' ');
     if (ServiceBuild != TServiceBuild::None) list->AddString(QStringLiteral(" Power Meter "));

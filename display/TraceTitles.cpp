@@ -57,7 +57,7 @@ std::vector<TTitleText> TitleTexts(TMeasurement& trace) {
         texts.push_back({2, NumberText(trace.GetScaleDiv()) + unit + u'/', &trace.ScaleZone});
         texts.push_back({6, NumberText(trace.GetRefValue()) + unit, &trace.RefValueZone});
     }
-    if (trace.GetCorrectionStatus() != u"NONE" && !trace.Range().Settings().FOMState)
+    if (trace.GetCorrectionStatus() != u"NONE" && !trace.Range().Settings().IsOffset())
         texts.push_back({7, trace.View().Calibr().CorrectionLabel(settings.RPort, settings.SPort)});
     if (settings.ConversionOn && TFormatRules(settings, false, 50, 50).Convert)
         texts.push_back({8, ConversionCaption(trace)});

@@ -130,7 +130,7 @@ double TFixtureSimulation::PortImpedance(const TRangeSettings& settings, int p) 
 
 // Not with a frequency offset: a network has no meaning between two frequencies.
 bool TFixtureSimulation::SimulatesFixtures(const TRangeSettings& settings) const noexcept {
-    return !settings.FOMState && FKits.Instrument().Device.Facts().FixtureSimulation;
+    return !settings.IsOffset() && FKits.Instrument().Device.Facts().FixtureSimulation;
 }
 
 bool TFixtureSimulation::IsNetworkActive(TNetworkUse use, int p) const noexcept {

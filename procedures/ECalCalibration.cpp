@@ -289,7 +289,7 @@ QCoro::Task<> TECal::Calibrate(int channel, int receiver, int source) {
 
 QCoro::Task<> TECal::CalibrateChannel(TModuleRun& run, int channel) {
     // Known from the beginning, so that the channel keeps the calibration that it has.
-    if (FProcedures.Channels.ChannelView(channel)->Range().Settings().FOMState)
+    if (FProcedures.Channels.ChannelView(channel)->Range().Settings().IsOffset())
         throw Failure(u"A channel with a frequency offset cannot be calibrated"_s);
     if (FAutoOrientation) {
         const bool found = co_await DetectOrientation(run, channel);

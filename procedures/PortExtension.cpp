@@ -120,7 +120,7 @@ QCoro::Task<bool> TAutoPortExtension::Measure(TExtStandard standard) {
     const auto refuseWhen = [](bool impossible, const QString& reason) {
         if (impossible) throw TAbortError(RemoteErrors::Execution.Number, TranslateText(reason));
     };
-    refuseWhen(view.Range().Settings().FOMState,
+    refuseWhen(view.Range().Settings().IsOffset(),
                QStringLiteral("The port extension cannot be measured with a frequency offset"));
     const std::vector<double>& frequencies = view.Range().Points().Frequency;
     refuseWhen(SameValue(frequencies.front(), frequencies.back()),

@@ -19,7 +19,7 @@ QCoro::Task<bool> TCalibrator::Calibrate(int channel, TStdSlot slot, TProcedureF
     const auto [r, s] = SelectedPortPair(slot);
     auto frame = co_await Begin(FProcedures, procedure);
     if (!frame) co_return false;
-    if (range.Settings().FOMState)
+    if (range.Settings().IsOffset())
         throw TAbortError(RemoteErrors::Execution.Number,
                           TranslateText(QStringLiteral("A channel with a frequency offset cannot be calibrated")));
 

@@ -87,10 +87,9 @@ void TMarker::SetX(double si) {
     if (std::isnan(si) || std::abs(si - GetX()) < 1e-15) return;
     double x = Trace().StimulusFromSI(si);
     if (const TMarker* const reference = ReferenceInUse()) {
-        const TRange& range = Trace().Range();
-        if (range.Settings().FOMState && Trace().Axis().Unit == TTraceAxis::TUnit::MHz)
-            x = range.StimulusFrequency(std::min(Trace().Settings().RPort, 1),
-                                        x + Trace().GetPortFrequency(reference->Argument()));
+        if (Trace().Axis().Unit == TTraceAxis::TUnit::MHz)
+            x = Trace().Range().StimulusFrequency(std::min(Trace().Settings().RPort, 1),
+                                                  x + Trace().GetPortFrequency(reference->Argument()));
         else
             x += reference->Argument();
     }

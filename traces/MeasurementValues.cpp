@@ -98,7 +98,6 @@ double TMeasurement::GetPointStimulus(int i) const {
 }
 
 double TMeasurement::GetPortFrequency(double frequency) const {
-    if (!FRange.Settings().FOMState) return frequency;
     return FRange.PortFrequency(std::min(FSettings.RPort, 1), frequency);
 }
 

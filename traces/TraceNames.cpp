@@ -115,7 +115,7 @@ void SetParameterByName(TMeasurement& trace, const QString& name) {
 QString ParameterCaption(const TMeasurement& trace) {
     switch (trace.Settings().MeasMode) {
         case TMeasMode::S21:
-            return trace.Range().Settings().FOMState ? QStringLiteral("SC21") : QStringLiteral("S21");
+            return trace.Range().Settings().IsOffset() ? QStringLiteral("SC21") : QStringLiteral("S21");
         case TMeasMode::A:
         case TMeasMode::B:
         case TMeasMode::R:

@@ -126,6 +126,7 @@ TEST_P(Conditions, AProcedureHasTheSourceWhateverTheVoltmeterShows) {
     Range.SetSweepMode(TSweepMode::VVM);
     Range.SetVVMFrequency(300);
     Range.SetVVMMeasMode(TVVMMeasMode::AB);
+    Range.SetFOMState(true);  // has nothing to do with the voltmeter
     ASSERT_TRUE(Sweep());
     EXPECT_LT(Analyzer.Source().Power, -50);
     Calibrate();

@@ -125,28 +125,41 @@ TEST(PowerCalibration, HoldsInOtherSweepsAsWell) {
     range.SetStartPower(-50);
     range.SetStopPower(-3.3);
     EXPECT_NEAR(calibratedPower(), -3.3, 0.05);
+}
 
-    // The sensor has to know the frequency at the port.
-    range.SetSweepMode(TSweepMode::LIN);
-    range.SetStartFrequency(10);
-    range.SetStopFrequency(500);
-    range.SetFOMState(true);
-    range.SetFOMOffset(0, 700);
-    range.SetOutputPower(-7);
-    EXPECT_NEAR(calibratedPower(), -7, 0.05);
-    EXPECT_NEAR(bench.Analyzer.Source().Frequency, 1200, 1e-3);
-    bench.Analyzer.TakeComplaints();  // the receivers listen to the other port
+// The sensor, the table and the status bar go by the frequency at port 1.
+TEST(PowerCalibration, BelongsToTheFrequenciesOfTheSource) {
+    constexpr auto change = [](double f) { return 2 - f / 400; };
+    for (const int model : {0, 3, 6, 9}) {
+        SCOPED_TRACE(model);
+        const double tolerance = model == 9 ? 0.17 : 0.05;  // it has steps of a quarter dB
+        TBench bench(model);
+        bench.ChangeSource(change);
+        TRange& range = bench.Model.Range;
+        range.SetPoints(31);
+        range.SetStartFrequency(50);
+        range.SetStopFrequency(500);
+        range.SetFOMState(true);
+        range.SetFOMOffset(0, 700);
+        range.SetOutputPower(-7);
+        EXPECT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
+        EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
+        EXPECT_NEAR(bench.Analyzer.Source().Power, -7, tolerance);
+        EXPECT_NEAR(bench.Analyzer.Source().Frequency, 1200, 1e-3);
+        bench.Analyzer.TakeComplaints();  // the receivers listen to the other port
 
-    // What was measured there holds there, with and without an offset.
-    range.SetFOMState(false);
-    range.SetStopFrequency(1200);
-    range.SetStartFrequency(710);
-    EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Same);
-    EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
-    EXPECT_NEAR(bench.Analyzer.Source().Power, -7, 0.05);
-    range.SetFOMOffset(0, -400);
-    range.SetFOMState(true);
-    EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Outside);
+        // What was measured there holds there, with and without an offset.
+        range.SetFOMState(false);
+        range.SetStopFrequency(1200);
+        range.SetStartFrequency(750);
+        // Without an offset the points of four-port analyzers lie where the source really is.
+        EXPECT_TRUE(model == 9 || bench.Model.View.PowerCorrectionState() == TCorrectionState::Same);
+        EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
+        EXPECT_NEAR(bench.Analyzer.Source().Power, -7, tolerance);
+        range.SetFOMOffset(0, -400);
+        range.SetFOMState(true);
+        EXPECT_EQ(bench.Model.View.PowerCorrectionState(), TCorrectionState::Outside);
+    }
 }
 
 // The 6207 family keeps its factory data in another form. Here the source is right, but the person has named an adapter

@@ -108,6 +108,25 @@ TEST_F(Reduction, AveragesOverSweeps) {
     ExpectNear(S11(), 5);
 }
 
+// Both ports hear somebody else's signal, and the reference receiver noise. No sweep begins at the same phase, and the
+// mean must not sink into the noise.
+TEST_F(Reduction, MeansOfForeignSignalsKeepTheirSize) {
+    Range.SetSweepMode(TSweepMode::VVM);
+    Range.SetVVMMeasMode(TVVMMeasMode::BA);
+    Range.SetPoints(1);
+    UpdatePointCorrections(Engine.Module, Range);
+    Range.SetAverageEnabled(true);
+    static constexpr std::array receivers = {1};
+    const TComplex ratio = std::polar(0.5, 1.0);
+    for (int i = 0; i < 10; ++i) {
+        const TComplex a = std::polar(0.1, 2.3 * i), noise = std::polar(1e-6, 1.7 * i * i);
+        ProcessMeasuredBlock(Engine.Module, Range, 0, {0, noise, a, receivers, {a * ratio}});
+        ExpectNear(Range.Points().Raw.At(0, 0, 0), 0.1);
+        ExpectNear(Range.Points().Raw.At(1, 0, 0), 0.1 * ratio);
+        Range.FinishRangeSweep();
+    }
+}
+
 TEST_F(Reduction, TakesTheInstrumentsOwnErrorsAway) {
     const TComplex s11 = {0.4, -0.3}, s21 = {-0.2, 0.8};
     TErrors errors = Errors;

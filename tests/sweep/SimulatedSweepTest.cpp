@@ -90,7 +90,9 @@ TEST_F(SimulatedSweep, FindsTheSameInTheOtherDirection) {
     range.SetVVMMeasMode(TVVMMeasMode::S21);
     range.SetFixedFrequency(300);
     range.SetReverseScan(true);
+    range.SetFOMOffset(1, 100);
     for (const TSweepMode mode : {TSweepMode::LIN, TSweepMode::VVM, TSweepMode::POW}) {
+        range.SetFOMState(mode == TSweepMode::VVM);  // which the voltmeter knows nothing of
         range.SetSweepMode(mode);
         const std::vector<TComplex> s21 = Sweep(range, 2);
         for (size_t i = 0; i < s21.size(); ++i)

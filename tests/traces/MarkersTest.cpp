@@ -70,6 +70,25 @@ TEST_F(Markers, ReadBetweenPointsAndAgainstTheReference) {
     EXPECT_EQ(List.ActiveMarker(), marker.Number());
 }
 
+// Behind an inverting converter whose oscillator is a little off.
+TEST_F(Markers, RelativePlacesAreThoseOfThePort) {
+    TMeasurement& trace = AddTrace();
+    TRange& range = Model.Range;
+    range.SetFOMMultiplier(1, -1);
+    range.SetFOMOffset(1, 1300);
+    range.SetFOMAdjust(true);
+    range.SetFOMAdjustPort(1);
+    range.SetFOMAdjustValue(1, 0.2);
+    range.SetFOMState(true);
+    trace.Markers().AddMarker();
+    TMarker& marker = *trace.Markers().GetActiveMarker();
+    trace.Markers().SetReferenceEnabled(true);
+    trace.Markers().GetReferenceMarker()->SetArgument(600);
+    marker.SetX(-100e6);
+    EXPECT_NEAR(marker.Argument(), 700, 1e-9);
+    EXPECT_NEAR(marker.GetX(), -100e6, 1e-3);
+}
+
 // Two points that differ by so much in what the format reads.
 TEST_F(Markers, RelativeReadoutsAreTheDifferenceOfTheReadouts) {
     const auto point = [](double decibel, double degrees) {

@@ -133,6 +133,8 @@ TEST(TraceNames, CaptionOfTransmissionTellsOfTheFrequencyOffset) {
     EXPECT_EQ(ParameterCaption(model.Trace), u"S21"_s);
     model.Range.SetFOMState(true);
     EXPECT_EQ(ParameterCaption(model.Trace), u"SC21"_s);
+    model.Range.SetSweepMode(TSweepMode::VVM);
+    EXPECT_EQ(ParameterCaption(model.Trace), u"S21"_s);
     model.Trace.SelectParameterByIndex(2);
     EXPECT_EQ(ParameterCaption(model.Trace), u"Abs A"_s);
     model.Trace.SetFormat(TTraceFormat::SWR);

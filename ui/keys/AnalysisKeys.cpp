@@ -15,7 +15,7 @@ namespace {
 void EnableAnalyses(const TKeyWriter& show, const TMeasurement& trace) {
     const TRangeSettings& range = trace.Range().Settings();
     const TTraceSettings& settings = trace.Settings();
-    const bool possible = !range.FOMState && trace.Range().Instrument().Device.Facts().Ports != 4;
+    const bool possible = !range.IsOffset() && trace.Range().Instrument().Device.Facts().Ports != 4;
     const auto enable = [&](bool on, std::initializer_list<QString> keys) {
         for (const QString& key : keys) show.Enable(key, on || possible);
     };

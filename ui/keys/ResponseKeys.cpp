@@ -68,7 +68,7 @@ void AddResponseKeys(TMainModule& main) {
     main.KeyRefresh.AddRangeSection([=, &keys] {
         const TKeyWriter show(keys);
         const TRangeSettings& settings = range().Settings();
-        keys.Key(u"btS21"_s).SetCaption(settings.FOMState ? u"SC21"_s : u"S21"_s);
+        keys.Key(u"btS21"_s).SetCaption(settings.IsOffset() ? u"SC21"_s : u"S21"_s);
         show.Mark(u"btAverEnabled"_s, settings.AverageEnabled);
         show.Text(u"btAverFactor"_s, QString::number(settings.AverageFactor));
     });
