@@ -230,7 +230,7 @@ static TKeptMemory::TArea AreaOf(const TModuleIdentity& identity, int characteri
     const auto [base, size] = identity.Model->CharacterizationArea(characterization);
     if (size == 0) throw ReadingError();
     return {u"%1 %2 User %3"_s.arg(identity.Model->Name, identity.SerialNumber).arg(characterization), base,
-            static_cast<int>(size), &HelpText};
+            static_cast<int>(size), &HelpText, InfoSize};
 }
 
 TModuleMemory::TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module,

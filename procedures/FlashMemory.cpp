@@ -224,9 +224,13 @@ QCoro::Task<bool> TFlashMemory::Save() {
     const auto frame = co_await TProcedureFrame::BeginFirst(FProcedures, {});
     if (!frame) co_return false;
     if (!FRead) throw TAbortError(0, UnreadText());
-    if (!FHelp.isEmpty()) throw TAbortError(0, HelpText(FHelp));
     TTransfer memory(*this, TFlashTask::Write);
-    const auto change = [this](const QByteArray& present) { return NewContent(present); };
+    const auto change = [&](const QByteArray& present) {
+        // What a write has left half done has lost data that the program may not have.
+        const QString help = FindFlashImage(Facts(), present) ? QString() : memory.FindFile(present);
+        if (!help.isEmpty()) throw TAbortError(0, HelpText(help));
+        return NewContent(present);
+    };
     co_await memory.Change(change);
     FModule.Scanner.RebuildAll();
     OnFactoryDataChange();

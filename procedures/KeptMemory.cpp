@@ -90,12 +90,23 @@ QString TKeptMemory::FindFile(const QByteArray& damaged) const {
     return found;
 }
 
+QString TKeptMemory::HelpFor(const QByteArray& content, const QString& kept) const {
+    const QString better = LabelOf(content) ? QString() : FindFile(content);
+    return better.isEmpty() ? kept : better;
+}
+
 // ---- Transfers
 
 // In pieces that don't cross the end of a page, from this place on.
 int TKeptMemory::PieceAt(int place, int end) const noexcept {
     const auto inPage = static_cast<int>((FArea.Begin + static_cast<uint32_t>(place)) % PageSize);
     return std::min(PageSize - inPage, end - place);
+}
+
+// Where the piece begins that ends here.
+int TKeptMemory::PlaceBefore(int end) const noexcept {
+    const auto inPage = static_cast<int>((FArea.Begin + static_cast<uint32_t>(end) - 1) % PageSize);
+    return std::max(end - 1 - inPage, 0);
 }
 
 void TKeptMemory::Begin(int64_t work) {
@@ -134,24 +145,31 @@ QCoro::Task<bool> TKeptMemory::Write(int place, QByteArray piece) {
     co_return read == piece;
 }
 
+QCoro::Task<> TKeptMemory::WriteOrFail(int place, QByteArray piece, QString help) {
+    const bool written = co_await Write(place, piece);
+    if (!written) Fail(place, QStringLiteral("Error!"), help);
+}
+
 QCoro::Task<> TKeptMemory::Change(TChange change) {
     ++FProcedures.OpenWrites;
     const auto end = qScopeGuard([this] { --FProcedures.OpenWrites; });
     Begin(int64_t{2} * FArea.Size);
-    const QByteArray present = co_await ReadOn(FArea.Size);
+    QByteArray present = co_await ReadOn(FArea.Size);
     const QByteArray content = change(present);
     if (content.size() != present.size()) throw TAbortError(0, QStringLiteral("Calibration Data Size Error!"));
     if (content == present) co_return;
     const QString former = Keep(present);
     const QString wanted = LabelOf(content) ? Keep(content) : QString();
-    for (int place = 0, count = 0; place < FArea.Size; place += count) {
-        count = PieceAt(place, FArea.Size);
-        const QByteArray piece = content.mid(place, count);
-        if (piece != present.mid(place, count)) {
-            const bool written = co_await Write(place, piece);
-            if (!written) Fail(place, QStringLiteral("Error!"), wanted.isEmpty() ? former : wanted);
-        }
-        Advance(count);
+    const QString help = wanted.isEmpty() ? HelpFor(present, former) : wanted;
+    if (FArea.HeadSize > 0) {
+        present.replace(0, FArea.HeadSize, QByteArray(FArea.HeadSize, '\0'));
+        co_await WriteOrFail(0, present.first(PieceAt(0, FArea.Size)), help);
+    }
+    for (int place = FArea.Size, stop = place; stop > 0; stop = place) {
+        place = PlaceBefore(stop);
+        const QByteArray piece = content.mid(place, stop - place);
+        if (piece != present.mid(place, stop - place)) co_await WriteOrFail(place, piece, help);
+        Advance(stop - place);
     }
     if (!wanted.isEmpty()) QFile::remove(wanted);
 }
@@ -177,7 +195,7 @@ QCoro::Task<> TKeptMemory::Test() {
             break;
         }
         const bool restored = co_await Write(place, content.mid(place, count));
-        if (!restored) Fail(place, QStringLiteral("Error!"), kept);
+        if (!restored) Fail(place, QStringLiteral("Error!"), HelpFor(content, kept));
         if (!failed.isEmpty()) break;
         place += count;
         Advance(count);

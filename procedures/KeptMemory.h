@@ -28,6 +28,8 @@ public:
         uint32_t Begin;
         int Size;
         QString (*HelpText)(const QString& file);  // when the content is not whole, and this file has it whole
+        // By so many first bytes alone a content is taken for whole: they are the first to go and the last to come.
+        int HeadSize = 0;
     };
     TKeptMemory(TProcedures& procedures, TArea area);
     virtual ~TKeptMemory() = default;
@@ -59,9 +61,13 @@ protected:
 
 private:
     int PieceAt(int place, int end) const noexcept;
+    int PlaceBefore(int end) const noexcept;
     QCoro::Task<QByteArray> ReadOn(int size);
     QCoro::Task<bool> Write(int place, QByteArray piece);
+    QCoro::Task<> WriteOrFail(int place, QByteArray piece, QString help);
     QString Keep(const QByteArray& content) const;  // the new file; none when nothing is in it
+    // The file that helps when `content`, which is kept in `kept`, is lost: it may have been damaged already.
+    QString HelpFor(const QByteArray& content, const QString& kept) const;
     void Begin(int64_t work);
     void Advance(int work);
     [[noreturn]] void Fail(int place, const QString& what, const QString& file = {}) const;

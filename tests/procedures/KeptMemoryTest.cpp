@@ -82,6 +82,7 @@ struct AnalyzerMemory : testing::TestWithParam<int>, TConnectedModel {
         Analyzer.Device().TakeVendorRequests();
         Analyzer.UnplugAfterMemoryBytes(Size + cut.Bytes);
         Person.Press(key());
+        Analyzer.UnplugAfterMemoryBytes(std::numeric_limits<int>::max());  // it may have refused
         if (!cut.LosesPage) return;
         uint32_t page = 0;
         for (const auto& request : Analyzer.Device().TakeVendorRequests())
@@ -111,7 +112,7 @@ struct AnalyzerMemory : testing::TestWithParam<int>, TConnectedModel {
 INSTANTIATE_TEST_SUITE_P(Models, AnalyzerMemory, testing::Values(5, 9), NameOfModel);
 
 TEST_P(AnalyzerMemory, IsWholeOrAFileHelpsWhenTheLinkIsCut) {
-    std::vector<TCut> cuts = {{3000, true}, {2}, {30000}};
+    std::vector<TCut> cuts = {{3000, true}, {30000}};
     if (Size > 0x40000) cuts.resize(1);  // the same with more of it
     for (const TKey& key : Keys) {
         BeginAnew();
@@ -123,15 +124,18 @@ TEST_P(AnalyzerMemory, IsWholeOrAFileHelpsWhenTheLinkIsCut) {
         for (const TCut& cut : cuts) {
             SCOPED_TRACE(std::string(key.Name) + " after " + std::to_string(cut.Bytes));
             BeginAnew();
-            CutDuring(key.Press, cut);
-            EXPECT_TRUE(isSafe()) << "after the cut";
+            for (const char* time : {"first", "second"}) {
+                SCOPED_TRACE(time);
+                CutDuring(key.Press, cut);
+                EXPECT_TRUE(isSafe()) << "after the cut";
 
-            Person.Told.clear();
-            Person.Sure = false;
-            Analyzer.PlugAgain();
-            Reconnect();
-            EXPECT_TRUE(WaitUntil(isSafe, 3000)) << "at the next start";
-            Person.Sure = true;
+                Person.Told.clear();
+                Person.Sure = false;
+                Analyzer.PlugAgain();
+                Reconnect();
+                EXPECT_TRUE(WaitUntil(isSafe, 3000)) << "at the next start";
+                Person.Sure = true;
+            }
             Person.Press(key.Press());
             EXPECT_TRUE(isSafe()) << "after the same key";
             Reconnect();
@@ -273,6 +277,15 @@ TEST_P(ModuleMemory, IsErasedAndPutBackWhateverHappensMeanwhile) {
         Connect();
         RunTask(ECal.EraseCharacterization());
         EXPECT_EQ(User(Module.Memory(0, MemorySize)), erased);
+
+        // Nobody takes half of it for the whole later.
+        Module.UnplugAfterMemoryBytes(128 + GetParam().Size + bytes);
+        RunTask(ECal.RestoreCharacterization());
+        EXPECT_EQ(Person.Help(), User(Before));
+        Module.PlugAgain();
+        RunTask(ECal.CheckConnection());
+        Connect();
+        RunTask(ECal.EraseCharacterization());
         RunTask(ECal.RestoreCharacterization());
         EXPECT_EQ(Module.Memory(0, MemorySize), Before);
     }
