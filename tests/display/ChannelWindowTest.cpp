@@ -270,6 +270,7 @@ TEST(ChannelWindow, PeakMustStandBetweenTheLinesThatAreDrawn) {
 TEST(ChannelWindow, VoltmeterReadingFillsTheWindowAndStaysInside) {
     TWindow window;
     window.Range.SetSweepMode(TSweepMode::VVM);
+    window.Sweep({1e-3, 1e-3}, 0);
     window.Properties.SetVVMFontSize(72);
     window.Form.resize(376, 240);
     window.Window.resize(376, 240);

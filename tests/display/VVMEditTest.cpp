@@ -34,7 +34,7 @@ TEST(VVMEdit, ShowsReadingsAndFollowsNewOnes) {
     table.UpdateTable(model.View);
     EXPECT_EQ(grid.ColCount(), 2);
     EXPECT_EQ(grid.Cells(1, 0), u"SWR");
-    model.View.MemorizeVVMReference();
+    model.View.SetVVMReference(0.5);
     table.UpdateTable(model.View);
     EXPECT_EQ(grid.ColCount(), 3);
 }
