@@ -135,6 +135,7 @@ TEST_F(PowerMeter, DoesOneThingAfterTheOther) {
     EXPECT_TRUE(WaitUntil([&] { return Meter.State() == TMeterState::NotReady; }));
     EXPECT_TRUE(zeroed);
 
+    EXPECT_TRUE(RunTask(Meter.Open()));  // nothing can interrupt the driver in it
     const TStopwatch time;
     DelayScale = 1;
     StartTask(zero(Meter, zeroed));

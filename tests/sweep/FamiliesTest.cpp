@@ -210,7 +210,7 @@ TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     EXPECT_EQ(Analyzer.Source().Port, 1);
     if (!FourPorts()) return;
 
-    range.SetPoints(3);
+    range.SetPoints(51);  // it doesn't end before the report has come
     scanner.TriggerInput.SetPointTrigger(1);
     scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
     scanner.SetTriggerMode(TTriggerMode::Continuous);
