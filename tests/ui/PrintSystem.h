@@ -92,7 +92,9 @@ private:
             ippAddString(response, IPP_TAG_PRINTER, kind, name, nullptr, value);
         };
         add(IPP_TAG_NAME, "printer-name", "Lab");
-        add(IPP_TAG_URI, "printer-uri-supported", "ipp://127.0.0.1/printers/Lab");
+        // Print servers tell both, and it depends on the version of the library which one it needs.
+        for (const char* const address : {"printer-uri-supported", "device-uri"})
+            add(IPP_TAG_URI, address, "ipp://127.0.0.1/printers/Lab");
         add(IPP_TAG_KEYWORD, "media-supported", "iso_a5_148x210mm");
         add(IPP_TAG_KEYWORD, "media-default", "iso_a5_148x210mm");
         add(IPP_TAG_MIMETYPE, "document-format-supported", CUPS_FORMAT_PDF);
