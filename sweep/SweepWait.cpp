@@ -20,7 +20,7 @@ int SumOfRanges(const TScanner& scanner, F value) {
 }
 
 int FirstPoint(const TRange& range) {
-    return range.Settings().ReverseScan ? std::max(range.PointCount() - 1, 0) : 0;
+    return range.RunsBackwards() ? std::max(range.PointCount() - 1, 0) : 0;
 }
 
 }  // namespace

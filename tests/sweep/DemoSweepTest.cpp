@@ -391,8 +391,9 @@ TEST_F(DemoSweep, WaitsEndWithTheSweepOrBefore) {
     const TListener onProgress = wait.OnProgress.Listen([&](const QString& title, int position, int maximum) {
         progress = title.toStdString() + " " + std::to_string(position) + "/" + std::to_string(maximum);
     });
-    for (const bool reverse : {false, true}) {
+    for (const auto& [reverse, zeroSpan] : {std::pair(false, false), {true, false}, {true, true}}) {
         range.SetReverseScan(reverse);
+        if (zeroSpan) range.SetFrequencySpan(0);
         scanner.RebuildScanList();
         ASSERT_TRUE(Engine->Sweep());
         QCoro::Task<bool> next = wait.Wait(QStringLiteral("Power Calibration"), false);
