@@ -52,6 +52,7 @@ public:
     double TargetValue() const noexcept { return FTargetValue; }
     TPolarity PeakPolarity() const noexcept { return FPeakPolarity; }
     TPolarity TargetTrans() const noexcept { return FTargetTrans; }
+    bool OnTarget() const noexcept { return FTargetPlace == FArgument; }  // a search for it has put the marker there
     void SetSearchType(TSearchType type);
     void SetTracking(bool on);
     void SetSearchRangeOn(bool on);
@@ -110,6 +111,7 @@ private:
     std::optional<double> FSearchStop;
     double FPeakExcursion = 3;
     double FTargetValue = 0;
+    std::optional<double> FTargetPlace;  // that was found last
     TPolarity FPeakPolarity = TPolarity::Positive;
     TPolarity FTargetTrans = TPolarity::Both;
 };

@@ -110,13 +110,13 @@ std::optional<double> TMeasurement::MarkerSearch(const TMarker& marker, TSearchT
     const auto crossings = [&] {
         return curve.Crossings(marker.TargetValue(), marker.TargetTrans(), LongestStep(), part);
     };
-    // That on which the marker stands moves a little with every sweep. It is none of the next ones.
+    // That on which a search has put the marker moves a little with every sweep. It is none of the next ones.
     const auto nextCrossing = [&](TSide side) {
         std::vector<double> places = crossings();
         const double own = curve.PlaceOf(marker.Argument());
         const auto distance = [own](double crossing) { return std::abs(crossing - own); };
         const auto nearest = std::ranges::min_element(places, {}, distance);
-        if (nearest != places.end() && distance(*nearest) < 1) places.erase(nearest);
+        if (marker.OnTarget() && nearest != places.end() && distance(*nearest) < 1) places.erase(nearest);
         return next(places, side);
     };
     const auto extreme = [](const auto& found) { return found ? std::optional(found->Place) : std::nullopt; };

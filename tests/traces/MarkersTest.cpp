@@ -270,12 +270,29 @@ TEST_F(Markers, TheNextTargetIsAnotherOne) {
     for (const double noise : {-0.01, 0.01}) {
         write(0);
         marker.SetArgument(250);
+        marker.SearchWithType(TSearchType::Target);
         write(noise);
         marker.SearchWithType(TSearchType::TargetRight);
         EXPECT_NEAR(marker.Argument(), 450, 1e-9);
         marker.SearchWithType(TSearchType::TargetLeft);
         EXPECT_NEAR(marker.Argument(), 250, 1);
     }
+    // From a place that is none it is the nearest one, also within a point.
+    write(0);
+    marker.SetArgument(200);
+    marker.SearchWithType(TSearchType::TargetRight);
+    EXPECT_EQ(marker.Argument(), 250);
+    marker.SetTargetValue(0.75);
+    marker.SearchWithType(TSearchType::TargetRight);
+    EXPECT_EQ(marker.Argument(), 275);
+    // Also with a coupled marker on another trace.
+    AddTrace();
+    Model.View.TraceList().SetActiveIndex(0);
+    Model.View.TraceList().SetMarkerCouple(true);
+    marker.SearchWithType(TSearchType::Target);
+    write(0.01);
+    marker.SearchWithType(TSearchType::TargetRight);
+    EXPECT_NEAR(marker.Argument(), 425, 1e-9);
 }
 
 TEST_F(Markers, TrackedMarkersStayOnTheirPeak) {
