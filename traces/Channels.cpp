@@ -27,6 +27,11 @@ TChannels::TChannels(TScannerModule& scannerModule) : ScannerModule(scannerModul
     const TCorrectionSwitches& switches = scannerModule.Switches;
     FListeners += switches.UserCorrectionDisabled.OnChange.Listen([this] { RedrawAll(); });
     FListeners += switches.UserPowerCorrectionDisabled.OnChange.Listen([this] { UpdateAllPowerCorrectionStates(); });
+    FListeners += scannerModule.Scanner.OnStateChange.Listen([this] {
+        if (ScannerModule.Scanner.State() == TScannerState::Meas) return;
+        for (const auto& view : FViews)
+            for (int i = 0; i < view->TraceList().Count(); ++i) view->TraceList().GetItem(i)->SweepStopped();
+    });
 }
 
 TChannels::~TChannels() = default;

@@ -11,21 +11,15 @@
 // The switches of a trace's tests, and the files of its limit and ripple tables.
 
 void TMeasurement::SetLimitTest(bool on) {
-    if (!Replace(FSettings.LimitTest, on)) return;
-    FLimitLine.Run();
-    LookChanged();
+    if (Replace(FSettings.LimitTest, on)) LookChanged();
 }
 
 void TMeasurement::SetRippleTest(bool on) {
-    if (!Replace(FSettings.RippleTest, on)) return;
-    FRippleLine.Run();
-    LookChanged();
+    if (Replace(FSettings.RippleTest, on)) LookChanged();
 }
 
 void TMeasurement::SetPeakLimitTest(bool on) {
-    if (!Replace(FSettings.PeakLimitTest, on)) return;
-    FPeakLimit.Run();
-    LookChanged();
+    if (Replace(FSettings.PeakLimitTest, on)) LookChanged();
 }
 
 void TMeasurement::SetShowLimit(bool on) {

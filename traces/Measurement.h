@@ -259,6 +259,7 @@ public:
     void UpdatePending() const;
     void UpdateCurrentPoint();  // takes in the point that the range has just finished
     void ProcessSweep();        // end of a sweep
+    void SweepStopped();        // one may have been under way
     void ReprocessTimeDomain();
     // The time gate on a frequency column of the trace's points.
     void ApplyGating(std::span<const TComplex> in, std::span<TComplex> out) const;
@@ -354,6 +355,7 @@ private:
     void MarkMemories();
     const TComplexVector& Displayed() const noexcept;
     void ResultsStored();
+    void ShowsOthers();
     void RunTests();
     void AddStimuli(const TTraceAxis& axis, std::vector<double>& stimuli) const;
     double LongestStep() const noexcept;

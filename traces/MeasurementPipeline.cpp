@@ -247,6 +247,14 @@ void TMeasurement::FinishSweep() {
         RunTests();
 }
 
+// What a sweep that was broken off has measured stays, among the points of the last one.
+void TMeasurement::SweepStopped() {
+    if (FFresh.Empty() || !SweepComplete() || IsStale()) return;
+    TakeInFresh();
+    FFresh = FFormatted = FDone = {};
+    ShowsOthers();
+}
+
 void TMeasurement::ReprocessTimeDomain() {
     if (IsStale()) {
         // Nobody has read the trace since its settings changed: the next reader does the work. A hold misses no sweep.
@@ -348,10 +356,14 @@ void TMeasurement::SetFData(TComplexVector pairs) {
 
 void TMeasurement::ResultsStored() {
     FHoldReset = false;  // a complete set of values is there, as after a sweep
+    ShowsOthers();
+}
+
+// Other values than the last sweep has left: tests and figures follow.
+void TMeasurement::ShowsOthers() {
     ++FSweepRevision;
     ++FDataRevision;
     FMarkers.UpdateAll();
-    RunTests();
     FView.RequestRedraw();
 }
 
@@ -375,8 +387,7 @@ void TMeasurement::SetHoldMode(THoldType type) {
 void TMeasurement::RestartHold() {
     UpdatePending();
     FHoldValues = FSettings.HoldType == THoldType::Off ? TComplexVector() : Displayed();
-    ++FDataRevision;
-    FView.RequestRedraw();
+    ShowsOthers();
 }
 
 // ---- The trace as a curve

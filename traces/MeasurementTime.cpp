@@ -140,11 +140,7 @@ void TMeasurement::SetTimeDomainUnit(TMetricSystem unit) {
     FMarkers.FollowAxis();
     if (!Choose(FSettings.MetricSystem, unit, TMetricSystem::Feet)) return;
     FollowAxis();
-    if (FSettings.EnableTransform) {
-        // Also where tests were set up on an axis of another kind.
-        ++FSweepRevision;
-        RunTests();
-    }
+    if (FSettings.EnableTransform) ++FSweepRevision;  // also for tests that were set up on an axis of another kind
     LookChanged();
 }
 

@@ -5,7 +5,7 @@
 #include "traces/RangeView.h"
 
 void TTraceTest::Changed() {
-    FStale = true;
+    FJudged = 0;
     FTrace.View().Changed();
 }
 
@@ -19,7 +19,7 @@ void TTraceTest::FollowAxis() {
     if (factor == 1) return;
     FUnit = FTrace.AxisUnit();
     ScaleStimuli(factor);
-    FStale = true;
+    FJudged = 0;
 }
 
 void TTraceTest::WriteUnit(TFastIni& ini, const QString& section, const QString& key) const {
@@ -30,8 +30,7 @@ void TTraceTest::SettingsRead(const TFastIni& ini, const QString& section, const
                               TTraceAxis::TUnit usual) {
     TSettingReader{ini, section}(unitKey, FUnit, usual, TBounds{0, 5});
     FollowAxis();
-    FFailList.clear();
-    FStale = false;
+    FJudged = 0;
 }
 
 bool TTraceTest::IsOn() const noexcept {
@@ -40,16 +39,13 @@ bool TTraceTest::IsOn() const noexcept {
 
 void TTraceTest::Run() {
     if (!IsOn()) return;
-    FTrace.UpdatePending();  // which may run this test
-    FStale = false;
+    FJudged = FTrace.SweepRevision();  // which may run this test
     FFailList.clear();
     if (FTrace.SweepComplete()) Judge(FTrace.Curve(), FFailList);
 }
 
 std::span<const int> TTraceTest::FailList() const {
     if (!IsOn()) return {};
-    FTrace.UpdatePending();
-    if (!FTrace.SweepComplete()) return {};
-    if (FStale) const_cast<TTraceTest&>(*this).Run();
+    if (FTrace.SweepRevision() != FJudged) const_cast<TTraceTest&>(*this).Run();
     return FFailList;
 }
