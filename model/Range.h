@@ -174,6 +174,11 @@ public:
     void SetAverageFactor(int factor);
     int AverageCounter() const noexcept { return FAverageCounter; }  // sweeps averaged so far
     void BeginMean() noexcept { FAverageCounter = 0; }               // with the next sweep
+    // What is measured from now on is corrected by something else. The numbers tell whoever compares readings: of the
+    // present correction, and of that of the last whole sweep.
+    void CorrectionChanged() noexcept { BeginMean(), ++FCorrection; }
+    uint64_t Correction() const noexcept { return FCorrection; }
+    uint64_t SweptCorrection() const noexcept { return FSweptCorrection; }
 
     // Some analyzers cannot use a wide filter at a low frequency.
     int LimitIFBWForFrequency(int ifbw, double hz) const;
@@ -415,6 +420,7 @@ private:
     TSweepContent FContent;  // that the list and its results are for
     unsigned FStale = StaleList;
     uint64_t FPointsRevision = 1, FFrameRevision = 1, FDataRevision = 1;
+    uint64_t FCorrection = 0, FSweptCorrection = 0;
 
     TFPoints FPoints;
     bool FComplete = false;          // all points have results

@@ -6,7 +6,7 @@ void TRange::BuildCalRange(std::shared_ptr<const TCalRange> source) {
     if (source == FUserTerms.Source) return;
     SetTerms(FUserTerms, std::move(source));
     // Neither a sweep nor a mean has points of both calibrations.
-    BeginMean();
+    CorrectionChanged();
     Restart();
 }
 

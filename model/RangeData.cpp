@@ -25,6 +25,7 @@ void TRange::FinishRangeSweep() {
     FComplete = true;
     FOutdated = false;
     FRecalled.clear();
+    FSweptCorrection = FCorrection;
     if (FSettings.AverageEnabled && FAverageCounter < FSettings.AverageFactor) ++FAverageCounter;
     OnSweepDone();
 }

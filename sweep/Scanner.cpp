@@ -410,7 +410,7 @@ QCoro::Task<> TScanner::CheckSweep() {
     if (again)
         for (const TScanItem& item : FScanItems) {
             if (!item.Range) continue;
-            item.Range->BeginMean();
+            item.Range->CorrectionChanged();
             if (item.Swept && possible) item.Range->Outdate();  // on hold all others keep what they hold
         }
     if (const auto first = again && possible ? ItemFrom(0) : std::nullopt)

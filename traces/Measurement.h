@@ -379,6 +379,7 @@ private:
     uint64_t FRangeRevision = 0;              // the range's data when all steps last ran
     TDataMath FAppliedMath = TDataMath::Off;  // GetDataMath() when all steps last ran
     bool FHoldReset = true;                   // no sweep has ended since the stimulus changed
+    uint64_t FHoldCorrection = 0;             // of the range, when what is held was measured
     // Points measured in the present sweep, those of them that are formatted, and those whose displayed value is final.
     TPointRun FFresh, FFormatted, FDone;
     uint64_t FDataRevision = 0;

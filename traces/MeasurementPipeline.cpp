@@ -133,10 +133,11 @@ void TMeasurement::HoldPoints(int first, int last) {
     if (FSettings.HoldType == THoldType::Off) return Release(FHoldValues);
     const TComplexVector& displayed = Displayed();
     if (FHoldValues.size() != displayed.size()) FHoldValues = displayed;
+    const bool anew = FHoldReset || FHoldCorrection != FRange.Correction();
     for (int i = first; i <= last; ++i) {
         const TComplex& now = displayed[static_cast<size_t>(i)];
         TComplex& held = FHoldValues[static_cast<size_t>(i)];
-        held = FHoldReset ? now : HeldPair(FSettings.HoldType, FSettings.TraceFormat, held, now);
+        held = anew ? now : HeldPair(FSettings.HoldType, FSettings.TraceFormat, held, now);
     }
 }
 
@@ -240,6 +241,7 @@ void TMeasurement::ProcessSweep() {
 void TMeasurement::FinishSweep() {
     ReprocessTimeDomain();
     FHoldReset = false;
+    FHoldCorrection = FRange.SweptCorrection();
     // Nothing is worked out that nobody has read yet; but tests and markers follow every sweep.
     if (IsStale() && (IsTested() || FMarkers.Count() > 0))
         BringUpToDate();

@@ -467,6 +467,7 @@ TEST_F(DemoSweep, WorkBetweenSweepsBelongsToThem) {
         return log;
     };
     EXPECT_EQ(sweep(TTriggerSource::Int), "start MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
+    EXPECT_EQ(first.Correction(), 1U) << "the first of them had other factors";
     EXPECT_EQ(sweep(TTriggerSource::Bus), "start WAIT MEAS (own) (own) 1 2 (again) 1 2 (good) HOLD end ");
     EXPECT_EQ(sweep(TTriggerSource::Ext), "start (own) (own) WAIT MEAS 1 2 (again) 1 2 (good) HOLD end ")
         << "between ready and trigger nothing comes";

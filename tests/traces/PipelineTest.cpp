@@ -216,6 +216,34 @@ TEST_F(Pipeline, HoldGoesOnThroughSettingsWithoutEffect) {
     }
 }
 
+TEST_F(Pipeline, HoldBeginsAnewWithAnotherCorrection) {
+    Trace.SetHoldMode(THoldType::Maximum);
+    TCorrectionSwitches& switches = Model.Module.Switches;
+    TCalRange terms(Range);
+    terms.SetCalType(0, 0, TCalMethod::FullOnePort);
+    const std::function<void()> corrections[] = {
+        [&] { switches.SystemCorrectionDisabled.Set(true); },
+        [&] { Model.View.Calibr().SetCalibration(terms, TCalOrigin(Range)); },
+        [&] { switches.UserCorrectionDisabled.Set(true); },
+        // Two changes in one sweep.
+        [&] { switches.UserCorrectionDisabled.Set(false), Range.SetPortExtensionsEnabled(true); }};
+    for (const auto& correct : corrections) {
+        Model.Sweep(1, 0);
+        correct();
+        EXPECT_NEAR(Trace.GetDisplayValue(4), 0, 1e-9) << "on hold it stays";
+        Model.Sweep(0.1, 0);
+        EXPECT_NEAR(Trace.GetDisplayValue(4), -20, 1e-9) << &correct - corrections;
+        Model.Sweep(0.01, 0);
+        EXPECT_NEAR(Trace.GetDisplayValue(4), -20, 1e-9);
+    }
+    // That of another channel is none.
+    Model.View.Calibr().ResetCalibration();
+    Model.Sweep(1, 0);
+    switches.UserCorrectionDisabled.Set(true);
+    Model.Sweep(0.1, 0);
+    EXPECT_NEAR(Trace.GetDisplayValue(4), 0, 1e-9);
+}
+
 TEST_F(Pipeline, StepsThatAreOffShareTheirArray) {
     EXPECT_EQ(Trace.TimeDomainValues().data(), Trace.Values().data());
     EXPECT_EQ(Trace.DisplayedValues().data(), Trace.FormattedValues().data());
