@@ -69,7 +69,7 @@ void TMemoryTrace::UpdatePending() const {
     FStale = false;
     // Without points, or with a stimulus that cannot be transformed, the memory stays as it was.
     if (PointCount() == 0 || !IsStimulusSuitable()) return;
-    ComputeValues();
+    FValues = ValuesRelativeTo(ShownImpedance());
     ApplyGatingAndTransform();
     FormatAll();
     SmoothAll();

@@ -45,17 +45,17 @@ double TMemoryTrace::ShownImpedance() const {
     return follows ? FTrace.PortImpedance(FSettings.RPort) : MeasuredImpedance(FSettings.RPort);
 }
 
-// What was measured, turned by the phase offset and the electrical delay of that time.
-void TMemoryTrace::ComputeValues() const {
+// What was measured, as on the trace: the conversion comes before the phase offset and the electrical delay, here those
+// of that time.
+TComplexVector TMemoryTrace::ValuesRelativeTo(double ohm) const {
     const TPhaseShift shift(FSettings);
-    const double measured = MeasuredImpedance(FSettings.RPort), shown = ShownImpedance();
-    FValues.resize(static_cast<size_t>(PointCount()));
-    for (int i = 0; i < PointCount(); ++i) {
-        const TComplex stored = FMemoRange.GetPointValue(i);
-        FValues[static_cast<size_t>(i)] =
-            HasReading(stored) ? ChangeImpedance(shift(stored, FMemoRange.GetPointFrequency(i)), measured, shown)
-                               : NoValue;
-    }
+    const double measured = MeasuredImpedance(FSettings.RPort);
+    TComplexVector values(static_cast<size_t>(PointCount()), NoValue);
+    for (int i = 0; i < PointCount(); ++i)
+        if (const TComplex stored = FMemoRange.GetPointValue(i); HasReading(stored))
+            values[static_cast<size_t>(i)] =
+                shift(ChangeImpedance(stored, measured, ohm), FMemoRange.GetPointFrequency(i));
+    return values;
 }
 
 // ---- Data from elsewhere
@@ -88,9 +88,10 @@ void TMemoryTrace::SetSData(TComplexVector values) {
         // Turned back, so that the next computation turns them to what the client has sent.
         const TPhaseShift shift(FSettings);
         const double measured = MeasuredImpedance(FSettings.RPort), shown = ShownImpedance();
-        for (int i = 0; i < PointCount(); ++i)
-            FMemoRange.SetPointValue(i, ChangeImpedance(values[static_cast<size_t>(i)], shown, measured) *
-                                            std::conj(shift(1, FMemoRange.GetPointFrequency(i))));
+        for (int i = 0; i < PointCount(); ++i) {
+            const TComplex back = std::conj(shift(1, FMemoRange.GetPointFrequency(i)));
+            FMemoRange.SetPointValue(i, ChangeImpedance(values[static_cast<size_t>(i)] * back, shown, measured));
+        }
         FValues = std::move(values);
         if (FTrace.FAppliedMath != TDataMath::Off) FTrace.FStale = true;
     }

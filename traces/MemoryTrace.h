@@ -34,6 +34,8 @@ public:
     std::span<const TComplex> TimeDomainValues() const;
     std::span<const TComplex> FormattedValues() const;  // pairs
     std::span<const TComplex> DisplayedValues() const;  // pairs, smoothed
+    // Values() relative to another impedance at the receiving port.
+    TComplexVector ValuesRelativeTo(double ohm) const;
 
     int PointCount() const noexcept { return FMemoRange.Count(); }
     bool IsStimulusSuitable() const;
@@ -79,8 +81,7 @@ private:
     mutable bool FStale = true;
     mutable uint64_t FDataRevision = 0;
 
-    // The steps of the processing. ComputeValues is the first one.
-    void ComputeValues() const;
+    // The steps of the processing. The first one is ValuesRelativeTo.
     void ApplyGatingAndTransform() const;
     void FormatAll() const;
     void SmoothAll() const;

@@ -117,10 +117,12 @@ void TMeasurement::SaveTouchstone(const QString& name, const TTouchstoneOptions&
     if (options.TouchTraceTransform && IsSParameter(FSettings)) {
         const TMemoryTrace* const memory = IsMemoryCompatible() ? FMemories.GetActive() : nullptr;
         TComplexVector stored;
-        if (memory && memory->Settings().MeasMode == FSettings.MeasMode)
-            stored.assign(memory->Values().begin(), memory->Values().end());
-        if (IsReflection(FSettings))
-            for (TComplex& value : stored) value = ChangeImpedance(value, PortImpedance(FSettings.RPort), impedance);
+        if (memory && memory->Settings().MeasMode == FSettings.MeasMode) {
+            if (IsReflection(FSettings))
+                stored = memory->ValuesRelativeTo(impedance);
+            else
+                stored.assign(memory->Values().begin(), memory->Values().end());
+        }
         for (TColumn& column : columns) {
             // The memory holds the trace's own parameter.
             const bool own = column.R == FSettings.RPort && column.S == FSettings.SPort;

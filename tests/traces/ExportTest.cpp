@@ -124,6 +124,7 @@ TEST(Exports, NameTheImpedanceOfTheirNumbers) {
     } cases[] = {
         {0, 75, 50, "75", 1.0 / 3}, {1, 75, 75, "75", 1.0 / 3}, {1, 75, 50, "50", 0.5}, {1, 50, 75, "50", 0.5}};
     model.Range.SetZConversionEnabled(true);
+    model.Trace.SetElectricalDelay(1e-9);
     model.Trace.Memories().MemorizeData();
     for (const auto& c : cases) {
         model.Range.SetZConversionImpedance(0, c.Port1);
