@@ -32,12 +32,6 @@ double LossThroughTwoPoints(double f, double f1, double l1, double f2, double l2
 
 }  // namespace
 
-bool TFixtureSimulation::ReadNetwork(TNetworkUse use, int p, const QString& fileName) {
-    TNetwork& network = At(use, p);
-    network.Factors.clear();
-    return network.Data.ReadFixture(fileName);
-}
-
 void TFixtureSimulation::TakeNetworks(const TFixtureSimulation& other) {
     FNetworks = other.FNetworks;
     ForgetPoints();

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <QString>
 #include <array>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "foundation/ComplexMaths.h"
@@ -23,8 +23,7 @@ public:
     TFixtureSimulation(const TRangeSettings& settings, const TCalKitsModule& kits) noexcept
         : FSettings(settings), FKits(kits) {}
 
-    // Reads the network of a port; without it when that fails.
-    bool ReadNetwork(TNetworkUse use, int p, const QString& fileName);
+    void SetNetwork(TNetworkUse use, int p, TFixtParam network) { At(use, p) = {std::move(network), {}}; }
     const TFixtParam& Network(TNetworkUse use, int p) const noexcept { return At(use, p).Data; }
     void TakeNetworks(const TFixtureSimulation& other);
 

@@ -246,7 +246,8 @@ public:
     double GetZConversionImpedance(int p) const;  // ohm
     void SetZConversionImpedance(int p, double ohm);
 
-    // A network can be switched on only when its file was read. Setting the name reads the file and switches it.
+    // A network can be switched on only when its file was read. Setting the name reads the file and switches it on; no
+    // name takes the network away. False, and nothing has changed, when the file is none of a fixture.
     void SetDeembeddingEnabled(int p, bool value) { SetNetworkEnabled(TNetworkUse::Deembedding, p, value); }
     void SetEmbeddingEnabled(int p, bool value) { SetNetworkEnabled(TNetworkUse::Embedding, p, value); }
     bool SetDeembeddingFileName(int p, const QString& name) {

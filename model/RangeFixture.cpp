@@ -110,7 +110,10 @@ QStringList TRange::ReadNetworks() {
     for (const TNetworkUse use : {TNetworkUse::Deembedding, TNetworkUse::Embedding}) {
         for (int port = 0; port < 2; ++port) {
             const auto [enabled, name] = NetworkSettings(FSettings, use, PortIndex(port));
-            if (FSimulation.ReadNetwork(use, port, name)) continue;
+            TFixtParam network;
+            const bool read = network.ReadFixture(name);
+            FSimulation.SetNetwork(use, port, std::move(network));
+            if (read) continue;
             if (enabled && !name.isEmpty()) missing += name;
             enabled = false;
         }
@@ -120,9 +123,13 @@ QStringList TRange::ReadNetworks() {
 
 bool TRange::SetNetworkFileName(TNetworkUse use, int port, const QString& fileName) {
     const auto [enabled, name] = NetworkSettings(FSettings, use, PortIndex(port));
-    enabled = FSimulation.ReadNetwork(use, port, fileName);
-    name = enabled ? fileName : QString();
+    TFixtParam network;
+    const bool read = network.ReadFixture(fileName);
+    if (!read && !fileName.isEmpty()) return false;
+    FSimulation.SetNetwork(use, port, std::move(network));
+    enabled = read;
+    name = fileName;
     ReapplyFixtureSimulation();
     OnChange();
-    return enabled;
+    return true;
 }

@@ -74,8 +74,13 @@ QCoro::Task<TDeembedding> ApplyDeembedding(const TVariant& variant, const THost&
     WriteRefTouchstone(path, response, host.IsSibling && variant.TurnedForSiblings);
 
     const QString place = PortOf(channel, port);
-    co_await program.Set(place + u"/USER"_s, u"FILename"_s, path);
-    const QVariant loaded = co_await program.Get(place + u"/USER"_s, u"FILename"_s);
+    QVariant loaded;
+    try {
+        co_await program.Set(place + u"/USER"_s, u"FILename"_s, path);
+        loaded = co_await program.Get(place + u"/USER"_s, u"FILename"_s);
+    } catch (const TBusError& error) {
+        if (error.Kind != TBusError::TKind::Refused) throw;
+    }
     // The program keeps the name of a network that it could read, perhaps with a folder of its own spelling.
     const QString name = loaded.toString().replace(u'\\', u'/').section(u'/', -1);
     if (name != QFileInfo(path).fileName())

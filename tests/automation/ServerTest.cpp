@@ -168,6 +168,8 @@ TEST_F(AutomationServer, TellsWhyACallFails) {
     expect(Set(u"/SCPI/CALCulate/1/SELected/LIMit"_s, u"DATA"_s, 5.0), Hresult(220));
     expect(Set(u"/SCPI/CALCulate/1/SELected/LIMit"_s, u"DATA"_s, Numbers({1e300})), Hresult(214));
     expect(Call(u"/SCPI/HCOPy"_s, u"IMMediate"_s), Hresult(200));
+    expect(Set(u"/SCPI/CALCulate/1/FSIMulator/SENDed/DEEMbed/PORT/1/USER"_s, u"FILename"_s, u"missing"_s),
+           Hresult(200));
 
     // Calls that fit nothing.
     expect(GetMessage(u"/SCPI/NOWHere"_s, u"STARt"_s), unknown + u"UnknownObject"_s);

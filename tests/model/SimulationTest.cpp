@@ -173,8 +173,11 @@ TEST(Simulation, NetworksAreTakenAwayAndAdded) {
     ExpectNear(channel.S21(), 0.25 * 0.5 * std::polar(1.0, -2 * pi * 0.5));
 
     EXPECT_FALSE(range.SetEmbeddingFileName(1, QStringLiteral("/missing.s2p")));
+    EXPECT_TRUE(range.Settings().EmbEnabled[1]);
+    EXPECT_EQ(range.Settings().EmbFile[1], line.Name);
+    EXPECT_TRUE(range.SetEmbeddingFileName(1, {}));
     EXPECT_FALSE(range.Settings().EmbEnabled[1]);
-    EXPECT_TRUE(range.Settings().EmbFile[1].isEmpty());
+    ExpectNear(channel.S21(), 0.25);
 }
 
 // Two-ports one after the other, by their voltages and currents: what stands at the input is A V + B I and C V + D I of
@@ -262,10 +265,11 @@ TEST(Simulation, FixturesNeedToBeKnownBothWays) {
     const TNetworkFile measured([](int) { return std::array<TComplex, 4>{0.1, 0.9, Unmeasured, Unmeasured}; });
     const TNetworkFile isolator([](int) { return std::array<TComplex, 4>{0.1, 0.9, 0, 0.1}; });
     TMeasured channel;
-    EXPECT_TRUE(channel.Range->SetEmbeddingFileName(0, isolator.Name));
     EXPECT_FALSE(channel.Range->SetEmbeddingFileName(0, measured.Name));
     EXPECT_FALSE(channel.Range->Settings().EmbEnabled[0]);
     ExpectNear(channel.S11(), 0.5);
+    EXPECT_TRUE(channel.Range->SetEmbeddingFileName(0, isolator.Name));
+    ExpectNear(channel.S11(), 0.1);
 }
 
 TEST(Simulation, PointsWithoutAReadingStayWithoutOne) {

@@ -84,10 +84,8 @@ void AddFixtureKeys(TMainModule& main) {
             const QString name = AskFile(main.Program.FileKinds, TFileKind::FixtureSim,
                                          u"2-Port Touchstone files (*.s2p);;All files (*.*)"_s, false);
             if (name.isEmpty()) return;
-            // The channel gives its present network up for a wrong file.
-            if (!TFixtParam().ReadFixture(name))
+            if (!(edited.*network.SetFile)(key->Tag(), name))
                 throw TFileError(TranslateText(u"Invalid Touchstone File Format"_s) + u'\n' + name);
-            (edited.*network.SetFile)(key->Tag(), name);
         });
     }
     main.KeyRefresh.AddRangeSection([&main] { ShowFixtures(main); });

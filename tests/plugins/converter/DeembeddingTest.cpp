@@ -120,6 +120,9 @@ TEST_F(Deembedding, IsNotSwitchedOnWithoutItsNetwork) {
     };
     EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - S2P File Lost"));
     EXPECT_EQ(Program.Properties[StateKey], false);
+    Program.Properties.remove(FileKey);
+    EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - S2P File Lost")) << "the program refuses it";
+    Program.Properties[FileKey] = QString();
 
     Program.OnSet = [](const QString& name, QVariant& value) {
         if (name == FileKey) value = QStringLiteral("D:\\Data\\REF_Lumen.s2p");
