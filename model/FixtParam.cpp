@@ -6,6 +6,7 @@
 
 #include "model/Intervals.h"
 #include "model/Points.h"
+#include "model/SetterRules.h"
 
 namespace {
 
@@ -88,6 +89,10 @@ void TFixtParam::SetTwoPortData(std::span<const double> hz, std::span<const TCom
     Assign(FS21, s21);
     Assign(FS12, s12);
     Assign(FS22, s22);
+}
+
+void TFixtParam::SetImpedance(double ohm) noexcept {
+    FImpedance = ohm > 0 ? Limit(ohm, LeastImpedance, MostImpedance) : 0;
 }
 
 // Each lies in the last interval whose first point, or one before it, lies at or below the frequency.

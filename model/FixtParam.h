@@ -24,6 +24,7 @@ public:
     const std::vector<TComplex>& S12() const noexcept { return FS12; }
     const std::vector<TComplex>& S22() const noexcept { return FS22; }
     bool TwoPort() const noexcept { return FTwoPort; }
+    double Impedance() const noexcept { return FImpedance; }  // ohm, that the data are relative to; 0: the system's
 
     void Clear() noexcept;
     // 0 when there are no data or the columns have different lengths.
@@ -35,13 +36,13 @@ public:
     void SetOnePortData(std::span<const double> hz, std::span<const TComplex> values);
     void SetTwoPortData(std::span<const double> hz, std::span<const TComplex> s11, std::span<const TComplex> s21,
                         std::span<const TComplex> s12, std::span<const TComplex> s22);
+    // Of the data that were set; 0 and less stand for that of the system.
+    void SetImpedance(double ohm) noexcept;
 
-    // At many frequencies: S11, S21, or everything. Magnitude and phase between the two points around each; outside the
-    // data the first or last interval is extended. 1e-8 without data. A one-port has no transmission: 0.
-    std::vector<TComplex> ReflectionAt(std::span<const double> mhz) const { return ColumnAt(FS11, PlacesOf(mhz)); }
-    std::vector<TComplex> TransmissionAt(std::span<const double> mhz) const { return ColumnAt(FS21, PlacesOf(mhz)); }
+    // At many frequencies: magnitude and phase between the two points around each; outside the data the first or last
+    // interval is extended. 1e-8 without data. A one-port has no transmission: 0.
     std::vector<TTwoPort> TwoPortAt(std::span<const double> mhz) const;
-    // Relative to these impedances. Data that don't come from a file are relative to that of the system.
+    // The same relative to these impedances.
     std::vector<TTwoPort> TwoPortAt(std::span<const double> mhz, double systemZ0, const TPortImpedances& ohm) const;
 
     // Read a Touchstone file; false when it is invalid, and the network is empty then. ReadTouchstone goes by the
@@ -66,5 +67,5 @@ private:
     std::vector<double> FHighest;
     std::vector<TComplex> FS11, FS21, FS12, FS22;
     bool FTwoPort = false;
-    double FImpedance = 0;  // ohm, as the file says; 0 without a file
+    double FImpedance = 0;
 };

@@ -16,6 +16,8 @@ namespace {
 const QString KitSection = u"CalKit"_s;
 const std::array<QString, KitStandardCount> StandardSections{u"Short"_s, u"Open"_s, u"Load"_s, u"Thru"_s};
 
+const QString DataImpedanceKey = u"DataImpedance"_s;  // ohm; without it that of the system
+
 QString DataSection(const QString& section) {
     return section + u"\\Data"_s;
 }
@@ -92,6 +94,7 @@ void WriteStandard(TFastIni& ini, const QString& section, const TCalStdValues& v
     ini.WriteBool(section, u"UseDatabaseStd"_s, values.UseDatabaseStd);
     ini.WriteString(section, u"TouchstoneFile"_s, values.TouchstoneFile);
     if (std::ssize(values.Data.S11()) == values.Data.PointCount()) WriteData(ini, DataSection(section), values.Data);
+    IniWriteFloatIfNotDefault(ini, section, DataImpedanceKey, values.Data.Impedance(), 0);
     writeTerms(12, 2);
     ini.WriteInteger(section, u"StdMedia"_s, static_cast<int>(values.StdMedia));
     writeTerms(14, 1);
@@ -105,7 +108,9 @@ void ReadValues(const TFastIni& ini, const QString& section, TCalStdValues& valu
     const TSettingReader read{ini, section};
     for (const TStdTermInfo& info : StdTerms) read(info.Key, values.*info.Term, values.*info.Term, AnyValue);
     values.UseDatabaseStd = ini.SectionExists(DataSection(section));
-    if (values.UseDatabaseStd) values.Data = ReadData(ini, DataSection(section));
+    if (!values.UseDatabaseStd) return;
+    values.Data = ReadData(ini, DataSection(section));
+    values.Data.SetImpedance(ini.ReadFloat(section, DataImpedanceKey, 0));
 }
 
 TCalStdValues ReadStandard(const TFastIni& ini, const QString& section, TCalStdValues values) {

@@ -93,8 +93,12 @@ TComplex Ideal(TKitStandard place) noexcept {
 std::vector<TComplex> StandardResponse(const TCalStdValues& standard, TKitStandard place, std::span<const double> mhz,
                                        double systemZ0) {
     const bool thru = place == TKitStandard::Thru;
-    if (standard.UsesData() || standard.StdType == TStdType::Data)
-        return thru ? standard.Data.TransmissionAt(mhz) : standard.Data.ReflectionAt(mhz);
+    if (standard.UsesData() || standard.StdType == TStdType::Data) {
+        std::vector<TComplex> response(mhz.size());
+        std::ranges::transform(standard.Data.TwoPortAt(mhz, systemZ0, {systemZ0, systemZ0}), response.begin(),
+                               thru ? &TTwoPort::S21 : &TTwoPort::S11);
+        return response;
+    }
 
     const bool reflects =
         standard.StdType == TStdType::Open || standard.StdType == TStdType::Short || standard.StdType == TStdType::Load;

@@ -9,7 +9,6 @@
 #include "foundation/NumericHelpers.h"
 #include "foundation/ProgramServices.h"
 #include "model/FixtParam.h"
-#include "model/SetterRules.h"
 
 // Touchstone files, version 1, of one or two ports. Only S-parameters.
 
@@ -49,7 +48,7 @@ bool ReadOptions(const QString& line, TOptions& options) {
     const QStringList words = QString(line).replace(u'\t', u' ').split(u' ', Qt::SkipEmptyParts);
     if (words.size() != 6) return false;
     const std::vector<double> ohm = ParseNumberList(words[5]);
-    if (!ohm.empty() && ohm[0] > 0) options.Impedance = Limit(ohm[0], LeastImpedance, MostImpedance);
+    if (!ohm.empty()) options.Impedance = ohm[0];
     return words[0] == u"#" && Find(Units, words[1], options.Hz) && words[2].compare(u"S", Qt::CaseInsensitive) == 0 &&
            Find(Formats, words[3], options.Format);
 }
@@ -93,9 +92,11 @@ bool ReadFile(const QString& name, size_t parameters, TData& data) {
             begun = true;
             return;
         }
-        // Lines with another count are noise data, or belong to more ports.
         std::array<double, 9> numbers;
-        if (ParseNumberList(trimmed, numbers) != 1 + 2 * parameters) return;
+        const size_t count = ParseNumberList(trimmed, numbers);
+        // With four ports or more each frequency has several lines: the first one looks like two ports, this one tells.
+        if (count == 8) good = false;
+        if (count != 1 + 2 * parameters) return;  // noise data
         const double hz = numbers[0] * options.Hz;
         if (!data.Hz.empty() && SameValue(hz * 1e-6, data.Hz.back() * 1e-6)) return;
         data.Hz.push_back(hz);
@@ -113,7 +114,7 @@ bool TFixtParam::ReadTouchstone1Port(const QString& fileName) {
     TData data;
     if (!ReadFile(fileName, 1, data)) data = {};
     SetOnePortData(data.Hz, data.S[0]);
-    FImpedance = data.Impedance;
+    SetImpedance(data.Impedance);
     return PointCount() > 0;
 }
 
@@ -121,7 +122,7 @@ bool TFixtParam::ReadTouchstone2Port(const QString& fileName) {
     TData data;
     if (!ReadFile(fileName, 4, data)) data = {};
     SetTwoPortData(data.Hz, data.S[0], data.S[1], data.S[2], data.S[3]);
-    FImpedance = data.Impedance;
+    SetImpedance(data.Impedance);
     return PointCount() > 0;
 }
 

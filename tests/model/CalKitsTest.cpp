@@ -124,8 +124,8 @@ TEST_F(CalKitsTest, MeasuredDataStandInForTheModel) {
     const std::vector<double> mhz{500, 1000, 1500, 2999, 3000, 4000, 2000, 1000};
     const std::vector<TComplex> open = Module.StandardResponse(Open, mhz), thru = Module.StandardResponse(Thru, mhz);
     for (size_t i = 0; i < mhz.size(); ++i) {
-        ExpectNear(open[i], onePort.ReflectionAt(std::array{mhz[i]})[0], 1e-15);
-        ExpectNear(thru[i], twoPort.TransmissionAt(std::array{mhz[i]})[0], 1e-15);
+        ExpectNear(open[i], onePort.TwoPortAt(std::array{mhz[i]})[0].S11, 1e-15);
+        ExpectNear(thru[i], twoPort.TwoPortAt(std::array{mhz[i]})[0].S21, 1e-15);
     }
     Standard(Open).SetUseDatabaseStd(false);
     EXPECT_EQ(Response(Open, 1000), TComplex(1));
@@ -147,6 +147,27 @@ TEST_F(CalKitsTest, ANetworkFileIsReadAgainUnderItsOldName) {
     EXPECT_FALSE(Standard(Load).SetTouchstoneFile(Folder + u"missing.s1p"_s));
     EXPECT_EQ(Standard(Load).Value().TouchstoneFile, name);
     ExpectNear(Response(Load, 1500), 0.25);
+}
+
+// Loads of 100 and 75 ohm in files of another system, and an attenuator that is matched there.
+TEST_F(CalKitsTest, NetworkFilesSayWhatTheirDataAreRelativeTo) {
+    WriteFile(Folder + u"standard.s1p"_s, "# GHz S RI R 75\n1 0.142857143 0\n2 0 0\n");
+    WriteFile(Folder + u"standard.s2p"_s, "# GHz S RI R 75\n1 0 0 0.5 0 0.5 0 0 0\n2 0 0 0.5 0 0.5 0 0 0\n");
+    Kits.SelectKit(28);
+    ASSERT_TRUE(Standard(Load).SetTouchstoneFile(Folder + u"standard.s1p"_s));
+    ASSERT_TRUE(Standard(Thru).SetTouchstoneFile(Folder + u"standard.s2p"_s));
+    Kits.ExportKit(28, u"Kit"_s);
+    for (const bool fromKitFile : {false, true}) {
+        EXPECT_TRUE(!fromKitFile || Kits.ImportKit(28, u"Kit"_s));
+        Module.SetSystemZ0(50);
+        ExpectNear(Response(Load, 1000), 1 / 3.0, 1e-8);
+        ExpectNear(Response(Load, 2000), 0.2, 1e-8);
+        // Between 50 ohm its reflections of 0.2 see each other through it.
+        ExpectNear(Response(Thru, 1000), 0.5 * (1 - 0.04) / (1 - 0.04 * 0.25), 1e-8);
+        Module.SetSystemZ0(75);
+        ExpectNear(Response(Load, 2000), 0, 1e-8);
+        ExpectNear(Response(Thru, 1000), 0.5, 1e-8);
+    }
 }
 
 TEST_F(CalKitsTest, SettersTellOfChangesOnly) {

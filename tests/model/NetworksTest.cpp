@@ -108,7 +108,7 @@ TEST(FixtParam, InterpolatesInFilesOfAnyOrder) {
         network.SetOnePortData(hz, s);
         EXPECT_EQ(network.PointCount(), std::ssize(mhz));
         for (double f = 0.25; f < 10; f += 0.25)
-            EXPECT_NEAR(network.ReflectionAt(std::array{f})[0].real(), ScanFor(mhz, values, f), 1e-9) << f;
+            EXPECT_NEAR(network.TwoPortAt(std::array{f})[0].S11.real(), ScanFor(mhz, values, f), 1e-9) << f;
         EXPECT_EQ(network.TwoPortAt(std::array{2.0})[0].S21, TComplex(0));
     }
 }
@@ -117,7 +117,7 @@ TEST(FixtParam, HoldsWholeDataOrNone) {
     const std::vector<double> hz{1e6, 2e6, 3e6};
     const std::vector<TComplex> s{1, 2, 3}, tooFew{1, 2};
     TFixtParam network;
-    EXPECT_EQ(network.ReflectionAt(std::array{1.0})[0], TComplex(1e-8));
+    EXPECT_EQ(network.TwoPortAt(std::array{1.0})[0].S11, TComplex(1e-8));
     network.SetOnePortData(hz, tooFew);
     EXPECT_EQ(network.PointCount(), 0);
     network.SetTwoPortData(hz, s, s, tooFew, s);
@@ -135,6 +135,7 @@ TEST(FixtParam, ReadsTouchstoneFiles) {
         {"a.s1p", "! made by hand\n\n# GHz S MA R 50\n1 0.5 90 ! first\n2,0 0,5 90\n", 2, {0, 0.5}, 0},
         {"b.s1p", "# mhz s db r 75\r\n1000 -20 180\r\n1000 0 0\r\n2000 -20 180\x1A", 2, -0.1, 0},
         {"c.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4\n", 2, {1, 2}, {3, 4}},
+        {"four ports.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n", 0, {}, {}},
         {"one point.s1p", "# GHz S MA R 50\n1 0.5 90\n", 0, {}, {}},
         {"no resistance.s1p", "# GHz S MA\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},
         {"impedances.s1p", "# GHz Z MA R 50\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},
