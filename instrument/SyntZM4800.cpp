@@ -112,7 +112,7 @@ QCoro::Task<> TSyntZM4800::BuildTables() {
     FBase = std::move(tables);
     // The reference may have been corrected meanwhile.
     Reconfigure();
-    OnSettingsApplied();
+    OnTablesBuilt();
 }
 
 TStimulusLimits TSyntZM4800::Limits() const {

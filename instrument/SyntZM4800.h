@@ -119,9 +119,10 @@ public:
     const TZM4800Settings& Settings() const noexcept { return FSettings; }
     TStimulusLimits Limits() const override;
 
-    // Builds the tables that planning needs, without holding up the main thread, and fires OnSettingsApplied.
-    // No point can be planned before. Does nothing for other families.
+    // Builds the tables that planning needs, without holding up the main thread, and fires OnTablesBuilt. No point can
+    // be planned before. Does nothing for other families.
     QCoro::Task<> BuildTables();
+    TEvent<> OnTablesBuilt;
 
     // For procedures, which rebuild their points themselves: no event. They put the old settings back.
     void SetSettings(const TZM4800Settings& settings);

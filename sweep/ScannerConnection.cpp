@@ -41,6 +41,7 @@ TScanner::TScanner(TScannerModule& module)
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
+    FListeners += instrument.SyntZM4800.OnTablesBuilt.Listen([this] { RebuildAll(); });
     FListeners += instrument.Planner().OnSettingsApplied.Listen([this] {
         const TSweepRestart restart(*this);
         RebuildAll();

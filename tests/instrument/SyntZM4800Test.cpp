@@ -262,11 +262,11 @@ TEST(TSyntZM4800, GivesUpAtOnceWhereSpurLimitsLeaveNothing) {
 
 TEST(TSyntZM4800, PlansNothingBeforeItsTablesAreThere) {
     TInstrument instrument(0);
-    int applied = 0;
-    const TListener onSettingsApplied = instrument.SyntZM4800.OnSettingsApplied.Listen([&] { ++applied; });
+    int built = 0;
+    const TListener onTablesBuilt = instrument.SyntZM4800.OnTablesBuilt.Listen([&] { ++built; });
     EXPECT_FALSE(instrument.SyntZM4800.PlanSignalPoint(100));
     RunTask(instrument.SyntZM4800.BuildTables());
-    EXPECT_EQ(applied, 1);
+    EXPECT_EQ(built, 1);
     EXPECT_TRUE(instrument.SyntZM4800.PlanSignalPoint(100));
 
     TInstrument other(7);

@@ -55,6 +55,31 @@ TEST(StateFiles, KeepTheWholeInstrument) {
     EXPECT_TRUE(program.Program.ViewProperties.Flags().FixedGrid && program.Module.Switches.UserCorrectionDisabled);
 }
 
+// The planner gets its tables after the state was read. That is no change of what is swept.
+TEST(StateFiles, AHeldTraceOutlivesEveryStart) {
+    const TFreshStart fresh;
+    TComplex held = 0;
+    for (const char* const start : {"first", "second", "third"}) {
+        SCOPED_TRACE(start);
+        ProgramFinalizing = false;
+        TTestProgram program;
+        program.Instrument.Device.SetDemoMode(true);
+        program.Instrument.Device.SetAutoSave(true);
+        program.Program.ProgramRun.Start();
+        TScanner& scanner = program.Module.Scanner;
+        EXPECT_TRUE(WaitUntil([&] { return scanner.Ready(); }));
+        if (held == 0.0) {
+            program.Program.StateFiles.SetSaveType(TSaveType::All);
+            scanner.SetTriggerMode(TTriggerMode::Hold);
+            EXPECT_TRUE(RunTask(program.Module.Wait.Wait({}, true)));
+            held = program.Range.Points().Result.At(0, 0, 100);
+        }
+        EXPECT_TRUE(program.Range.HasResult());
+        EXPECT_LT(std::abs(program.Range.Points().Result.At(0, 0, 100) - held), 1e-6);
+        program.Program.ProgramRun.FinalizeProgram();
+    }
+}
+
 TEST(StateFiles, MeasurementsGoOnAfterAStateIsRead) {
     TMeasuringProgram program;
     TScanner& scanner = program.Module.Scanner;
