@@ -55,9 +55,9 @@ public:
     // Sweep ------------------------------------------------------------------------------------------------------
 
     // Starts a sweep as the trigger source says. On hold with the internal trigger it takes only the channels that have
-    // no result of what they sweep: all others keep what they hold. A continuous one goes on at `changed`, any other
-    // sweep begins with the first channel. Nothing happens before the analyzer is ready, in standby, and between the
-    // sweeps of a procedure.
+    // no result of what they sweep: all others keep what they hold. A continuous one begins with `changed` and goes
+    // round, any other sweep begins with the first channel. Nothing happens before the analyzer is ready, in standby,
+    // and between the sweeps of a procedure.
     void StartSweep(const TRange* changed = nullptr);
     // The bus trigger: starts the sweep that waits for it.
     void Trigger();

@@ -275,14 +275,17 @@ TEST_F(DemoSweep, OnHoldMeasuresOnlyWhatHasNoResult) {
         off->Set(false);
 }
 
-TEST_F(DemoSweep, ASingleSweepBeginsAnewWhenAChannelChanges) {
+TEST_F(DemoSweep, ASweepBeginsAnewWhenAChannelChangesAndIsCompleteAllTheSame) {
     TScanner& scanner = Engine->Scanner;
     TRange& first = AddChannel();
     TRange& second = AddChannel();
+    TRange& third = AddChannel();
     scanner.RebuildScanList();
     std::string swept;
     const TListener onFirst = first.OnSweepDone.Listen([&] { swept += "1"; });
     const TListener onSecond = second.OnSweepDone.Listen([&] { swept += "2"; });
+    const TListener onThird = third.OnSweepDone.Listen([&] { swept += "3"; });
+    const TListener onEnd = scanner.OnSweepComplete.Listen([&] { swept += "."; });
     const TListener follow = second.OnRestart.Listen([&] { const TSweepRestart restart(scanner, &second); });
     for (const TTriggerMode mode : {TTriggerMode::Single, TTriggerMode::Continuous}) {
         swept.clear();
@@ -291,8 +294,8 @@ TEST_F(DemoSweep, ASingleSweepBeginsAnewWhenAChannelChanges) {
             if (first.CurrentPoint == 10 && !std::exchange(changed, true)) second.SetPoints(second.PointCount() + 1);
         });
         scanner.SetTriggerMode(mode);
-        EXPECT_TRUE(WaitUntil([&] { return swept.size() >= 2; }));
-        EXPECT_EQ(swept.substr(0, 2), mode == TTriggerMode::Single ? "12" : "21");
+        EXPECT_TRUE(WaitUntil([&] { return swept.find('.') != swept.npos; }));
+        EXPECT_EQ(swept.substr(0, 4), mode == TTriggerMode::Single ? "123." : "231.");
         scanner.SetTriggerMode(TTriggerMode::Hold);
     }
 }
