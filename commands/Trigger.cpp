@@ -43,23 +43,31 @@ void AbortSweep(TScanner& scanner) {
 }
 
 QCoro::Task<> WaitForSweep(const TScanner& scanner, const TCaller& caller) {
-    if (scanner.State() == TScannerState::Hold) co_return;
     enum class TEnd { None, Complete, Broken } end = TEnd::None;
+    // What a procedure sweeps belongs to somebody else.
+    const auto isFree = [&] { return scanner.Ready() && !scanner.Borrowed(); };
+    bool begun = isFree() && scanner.SweepComes();
     TWaitEvent changed;
     const auto finish = [&](TEnd how) {
         if (end == TEnd::None) end = how;
         changed.Fire();
     };
     TListeners listeners;
-    listeners += scanner.OnSweepComplete.Listen([&] { finish(TEnd::Complete); });
-    listeners += scanner.OnSweepStart.Listen([&] { finish(TEnd::Broken); });
+    listeners += scanner.OnSweepComplete.Listen([&] {
+        if (begun) finish(TEnd::Complete);
+    });
+    listeners += scanner.OnSweepStart.Listen([&] {
+        if (begun) finish(TEnd::Broken);
+        begun = isFree();
+    });
     listeners += scanner.OnStateChange.Listen([&] { changed.Fire(); });
-    while (end == TEnd::None) {
+    // A sweep that ends is complete before the event loop turns again: otherwise it was stopped.
+    while (end == TEnd::None && scanner.SweepComes()) {
         const TWaitEnd wait = co_await changed.Wait(250ms);
         if (wait == TWaitEnd::ShutDown || caller.HasLeft()) co_return;
-        // A sweep that ends is complete before the event loop turns again: this one was stopped.
-        if (scanner.State() == TScannerState::Hold) finish(TEnd::Broken);
     }
+    // On hold nobody has asked for one.
+    if (end == TEnd::None && (begun || scanner.TriggerMode() != TTriggerMode::Hold)) end = TEnd::Broken;
     if (end == TEnd::Broken) throw TAbortError(RemoteErrors::SweepInterrupted);
 }
 

@@ -22,8 +22,9 @@ void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.
 void AbortSweep(TScanner& scanner);
 
-// Lasts until the sweep that is under way has ended, or the caller has left. Throws TAbortError 239 when the sweep is
-// broken off: its data are partly old ones.
+// Lasts until the sweep has ended that is under way, or that begins as soon as the analyzer is ready and no procedure
+// has it; or until the caller has left. Throws TAbortError 239 when it is broken off, as its data are partly old ones,
+// and when a sweep was asked for that can't begin.
 QCoro::Task<> WaitForSweep(const TScanner& scanner, const TCaller& caller);
 // Lasts until the sweep engine reaches this state, for however short a time; for hold that is WaitForSweep. Ends
 // without a connection to the instrument, and when the caller has left.

@@ -48,6 +48,11 @@ bool TScanner::LacksResults() const {
                                [](const TScanItem& item) { return item.Range && !item.Range->HasResult(); });
 }
 
+bool TScanner::SweepComes() const noexcept {
+    if (!FReady) return FConnected && FTriggerMode != TTriggerMode::Hold;
+    return Borrowed() || FState != TScannerState::Hold || FPreparing > 0;
+}
+
 void TScanner::StartSweep(const TRange* changed) {
     if (FRestarts > 0) return;  // it follows
     std::erase_if(FScanItems, [](const TScanItem& item) { return !item.Range; });

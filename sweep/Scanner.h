@@ -92,6 +92,8 @@ public:
 
     // Whether a channel in the sweep has no result of what it sweeps.
     bool LacksResults() const;
+    // A sweep is under way, or begins by itself as soon as the engine can: after the start-up, and after a procedure.
+    bool SweepComes() const noexcept;
 
     // The channels in the sweep, in the order of measurement: the active ones, or those of a loan, when the list was
     // last rebuilt. The index of the present one is -1 when it is no longer among them.

@@ -259,6 +259,7 @@ TEST_F(AutomationServer, ServesEverybodyWhileASweepLasts) {
         ASSERT_TRUE(HasAnswer(sweep));
         EXPECT_EQ(sweep.error().message(), u"TRIG:SING interrupted");
     }
+    EXPECT_EQ(Call(sequence, u"WAIT"_s, {u"HOLD"_s}).errorMessage(), u"TRIG:SING interrupted") << "no sweep comes";
     Model.Module.Scanner.Connect();
     ASSERT_TRUE(WaitUntil([this] { return Model.Module.Scanner.Ready(); }));
 
