@@ -56,6 +56,7 @@ void TScanner::SendCommand(const TCmdRequest& frame) {
 }
 
 void TScanner::SendRfOutput(bool on) {
+    FSourceOn = on;
     SendCommand(CommandFrame(FrameCode::RfOutput, on));
 }
 

@@ -15,8 +15,9 @@ QCoro::Task<> ApplyStoredTrim(TScannerModule& module) {
     if (trim.Good) module.Scanner.SendCommand(CommandFrame(FrameCode::StoredTrim, trim.Data[0]));
 }
 
-constexpr TFamilyDriver::TStep Steps[] = {&StartUp::SourceOff,    &LoadFactoryData,      &ApplyStoredTrim,
-                                          &StartUp::InitHardware, &StartUp::SourceAsSet, &StartUp::Rebuild};
+constexpr TFamilyDriver::TStep Steps[] = {
+    &StartUp::SourceOff,         &LoadFactoryData, &ApplyStoredTrim, &StartUp::InitHardware,
+    &StartUp::OverloadDetection, &StartUp::Rebuild};
 
 class TDriver6207 : public TFamilyDriver {
 public:
@@ -24,12 +25,8 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
-        Append6207Frames(FModule, range, frames);
-    }
-
-    void BeforeItem(const TRange& range) override {
-        if (!FModule.Scanner.SourceOff()) FModule.Scanner.SendRfOutput(!FModule.Scanner.ComparesSignals(range));
+    void AppendFrames(TRange& range, TSweepPart part, std::vector<TCmdRequest>& frames) const override {
+        Append6207Frames(FModule, range, part, frames);
     }
 
     int PointOf(const TReply& answer) const noexcept override {

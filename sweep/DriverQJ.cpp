@@ -11,9 +11,9 @@ QCoro::Task<> CalibrateVco(TScannerModule& module) {
 }
 
 constexpr TFamilyDriver::TStep Steps[] = {
-    &StartUp::LoadFlashData, &CalibrateVco,
-    &StartUp::SourceOff,     &StartUp::InitHardware,
-    &StartUp::SourceAsSet,   [](TScannerModule& module) { return module.Scanner.Services->QJStartupCalibration(); },
+    &StartUp::LoadFlashData,     &CalibrateVco,
+    &StartUp::SourceOff,         &StartUp::InitHardware,
+    &StartUp::OverloadDetection, [](TScannerModule& module) { return module.Scanner.Services->QJStartupCalibration(); },
     &StartUp::Rebuild,
 };
 
@@ -23,8 +23,8 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
-        AppendQJFrames(FModule, range, frames);
+    void AppendFrames(TRange& range, TSweepPart part, std::vector<TCmdRequest>& frames) const override {
+        AppendQJFrames(FModule, range, part, frames);
     }
 
     int PointOf(const TReply& answer) const noexcept override { return answer.Arg() << 8 | (answer.Code() & 0xFF); }

@@ -24,8 +24,8 @@ public:
 
     std::span<const TStep> StartUpSteps() const noexcept override { return Steps; }
 
-    void AppendFrames(TRange& range, std::vector<TCmdRequest>& frames) const override {
-        AppendZM4800Frames(FModule, range, frames);
+    void AppendFrames(TRange& range, TSweepPart part, std::vector<TCmdRequest>& frames) const override {
+        AppendZM4800Frames(FModule, range, part, frames);
     }
 
     int PointOf(const TReply& answer) const noexcept override { return answer.Code() & 0x3FFF; }

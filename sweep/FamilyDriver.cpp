@@ -21,10 +21,8 @@ QCoro::Task<> StartUp::InitHardware(TScannerModule& module) {
     return module.Scanner.SendHardwareInit();
 }
 
-QCoro::Task<> StartUp::SourceAsSet(TScannerModule& module) {
-    TScanner& scanner = module.Scanner;
-    scanner.SendRfOutput(!scanner.SourceOff());
-    scanner.SendOverloadDetect(scanner.OverloadDetect());
+QCoro::Task<> StartUp::OverloadDetection(TScannerModule& module) {
+    module.Scanner.SendOverloadDetect(module.Scanner.OverloadDetect());
     co_return;
 }
 

@@ -12,6 +12,7 @@
 #include "model/CalRange.h"
 
 class TRange;
+enum class TSweepPart;
 struct TScannerModule;
 
 // How one family of analyzers is driven in a sweep: its frames, its answers, its start-up and its factory data. What a
@@ -36,11 +37,8 @@ public:
 
     // Appends all that measures a range once, as many passes as it takes: every settings frame before the first point
     // that needs it, and at the end the closing frame, whose answer ends the item. In power-measurement mode it is the
-    // one point whose turn it is, without a closing frame.
-    virtual void AppendFrames(TRange& /*range*/, std::vector<TCmdRequest>& /*frames*/) const {}
-
-    // Right before the frames of a range are sent.
-    virtual void BeforeItem(const TRange& /*range*/) {}
+    // one point whose turn it is, without a closing frame. Or only the closing frame, with the settings that it needs.
+    virtual void AppendFrames(TRange& /*range*/, TSweepPart /*part*/, std::vector<TCmdRequest>& /*frames*/) const {}
 
     // ---- Answers
 
@@ -84,6 +82,6 @@ namespace StartUp {
 QCoro::Task<> LoadFlashData(TScannerModule& module);
 QCoro::Task<> SourceOff(TScannerModule& module);  // and the reference as it is chosen
 QCoro::Task<> InitHardware(TScannerModule& module);
-QCoro::Task<> SourceAsSet(TScannerModule& module);  // and the overload detection
-QCoro::Task<> Rebuild(TScannerModule& module);      // all channels; then trigger output and encoder
+QCoro::Task<> OverloadDetection(TScannerModule& module);
+QCoro::Task<> Rebuild(TScannerModule& module);  // all channels; then trigger output and encoder
 }  // namespace StartUp

@@ -185,8 +185,8 @@ private:
 
 }  // namespace
 
-void AppendQJFrames(const TScannerModule& module, TRange& range, std::vector<TCmdRequest>& frames) {
+void AppendQJFrames(const TScannerModule& module, TRange& range, TSweepPart part, std::vector<TCmdRequest>& frames) {
     TQJFrames builder(module, range, frames);
     if (!builder.HasSettings()) return;
-    ForEachFrame(range, 1, [&](int, bool last, int point) { builder.Add(last, point); });
+    ForEachFrame(range, 1, part, [&](int, bool last, int point) { builder.Add(last, point); });
 }

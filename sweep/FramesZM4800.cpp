@@ -181,9 +181,10 @@ private:
 
 }  // namespace
 
-void AppendZM4800Frames(const TScannerModule& module, const TRange& range, std::vector<TCmdRequest>& frames) {
+void AppendZM4800Frames(const TScannerModule& module, const TRange& range, TSweepPart part,
+                        std::vector<TCmdRequest>& frames) {
     TZM4800Frames builder(module, range, frames);
     if (!builder.HasSettings()) return;
-    ForEachFrame(range, range.Settings().IsOffset() ? 2 : 1,
+    ForEachFrame(range, range.Settings().IsOffset() ? 2 : 1, part,
                  [&](int pass, bool last, int point) { builder.Add(pass, last, point); });
 }

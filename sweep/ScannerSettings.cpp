@@ -30,11 +30,12 @@ void TScanner::SetReferenceSource(int source) {
     OnChange();
 }
 
+// Off at once. The frames of a channel switch it on, and those of other models off, too.
 void TScanner::ApplyRfOutput() {
-    if (FModule.Instrument.Device.Facts().RfOutputCommand)
-        SendRfOutput(!SourceOff());
-    else
+    if (!FModule.Instrument.Device.Facts().RfOutputCommand)
         RebuildScanList();
+    else if (SourceOff())
+        SwitchSource(false);
 }
 
 void TScanner::SetDisableRFOut(bool off) {
@@ -82,6 +83,7 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
             // The hardware wakes up.
             co_await Delay(1000ms);
             if (!StillConnected(connection)) co_return;
+            ResyncLink();  // what it was sent while it slept may have no answer
         }
         // Somebody may have started a sweep meanwhile.
         StopSweep();

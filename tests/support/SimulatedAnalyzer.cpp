@@ -32,6 +32,10 @@ bool IsPoint(const TCmdRequest& frame) {
     return frame.Code() < FrameCode::FirstOpcode;
 }
 
+bool ChangesSource(const TCmdRequest& frame) {
+    return IsPoint(frame) || frame.Code() == FrameCode::ItemEnd || frame.Code() == FrameCode::RfOutput;
+}
+
 // Converters cut off what is above their range.
 TComplex CutOff(TComplex reading) {
     const double size = std::abs(reading);
@@ -131,6 +135,11 @@ struct TSimulatedAnalyzer::TState {
             Hardware->Complain(text.str());
         }
         return readings;
+    }
+
+    TSource Source() const {
+        if (!Hardware->SourceOn || Tuning.Source <= 0) return {};
+        return {Tuning.Port + 1, Tuning.Source, Tuning.Level};
     }
 
     // Answers --------------------------------------------------------------------------------------------------------
@@ -243,6 +252,7 @@ struct TSimulatedAnalyzer::TState {
             }
             Queue.pop_front();
             answers += Execute(frame);
+            if (Recording && ChangesSource(frame)) Sources.push_back(Source());
             if (--FramesLeft == 0) Unplug();
             if (!Plugged) return {};
         }
@@ -376,6 +386,8 @@ struct TSimulatedAnalyzer::TState {
     bool Dropping = false;  // until the marker with this counter
     uint16_t ResyncCounter = 0;
     TTuning Tuning;
+    bool Recording = false;
+    std::vector<TSource> Sources;
     bool Standby;
     bool OverloadDetection = false, Overloaded = false;
     double Temperature = 31.5;
@@ -452,9 +464,13 @@ TErrorTerms TSimulatedAnalyzer::ErrorTerms(int receiver, int source, double f) c
 
 TSimulatedAnalyzer::TSource TSimulatedAnalyzer::Source() const {
     const std::lock_guard lock(FState->Mutex);
-    const TTuning& tuning = FState->Tuning;
-    if (!FState->Hardware->SourceOn || tuning.Source <= 0) return {};
-    return {tuning.Port + 1, tuning.Source, tuning.Level};
+    return FState->Source();
+}
+
+std::vector<TSimulatedAnalyzer::TSource> TSimulatedAnalyzer::TakeSources() {
+    const std::lock_guard lock(FState->Mutex);
+    FState->Recording = true;
+    return std::exchange(FState->Sources, {});
 }
 
 std::vector<std::string> TSimulatedAnalyzer::TakeComplaints() {

@@ -67,8 +67,12 @@ public:
         int Port = 0;          // 0: none
         double Frequency = 0;  // MHz
         double Power = -200;   // dBm, into a match
+
+        bool operator==(const TSource&) const = default;
     };
     TSource Source() const;
+    // What frames have made leave it since the last question. The first question begins the list.
+    std::vector<TSource> TakeSources();
     // Why points were noise since the last question. Only the first ones of many.
     std::vector<std::string> TakeComplaints();
 

@@ -99,8 +99,11 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     range.SetPoints(3);
     SetWords(range);
     const std::vector<std::string> sweep = {ControlWords, Receiver, First, Second, Third, AsEnd(Third)};
+    // Otherwise the instrument would be told how to stand until the next one.
+    const auto ends = [&] { return WaitUntil([&] { return Scan.State() == TScannerState::Hold; }); };
     Scan.RebuildScanList();
     EXPECT_EQ(Sent([&] { Scan.StartSweep(); }), sweep);
+    ASSERT_TRUE(ends());
     Scan.TriggerInput.SetPointTrigger(1);
     Scan.TriggerInput.SetExtTriggerSlope(1);
     Scan.TriggerInput.SetExtTriggerPosition(1);
@@ -108,6 +111,7 @@ TEST_F(UsbSweep, SendsTheFramesOfSettingsAndSweeps) {
     std::vector<std::string> armed = {"f3ff0101 01004042 0f000000"};
     armed.insert(armed.end(), sweep.begin(), sweep.end());
     EXPECT_EQ(Sent([&] { Scan.TriggerInput.SetTriggerSource(TTriggerSource::Ext); }), armed);
+    ASSERT_TRUE(ends());
     EXPECT_EQ(Sent([&] { Scan.TriggerInput.SetTriggerSource(TTriggerSource::Bus); }), std::vector<std::string>());
     EXPECT_EQ(Sent([&] { Scan.Trigger(); }), sweep);
 }
