@@ -33,7 +33,7 @@ void Measure(benchmark::State& state, TKitStandard standard, bool measured) {
         data.SetTwoPortData(hz, s, s, s, s);
         kits.Kits.ActiveKit().Standard(standard)->SetData(std::move(data));
     }
-    for (auto _ : state) benchmark::DoNotOptimize(kits.StandardResponse(standard, mhz).data());
+    for (auto _ : state) benchmark::DoNotOptimize(kits.Kits.ActiveKit().Response(standard, mhz).data());
 }
 
 void PlainExponentials(benchmark::State& state) {

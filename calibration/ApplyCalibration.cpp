@@ -78,6 +78,10 @@ std::vector<int> TCalibr::Supersede(TCalRange& terms, TCalMethod method, int r, 
 }
 
 bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms) {
+    return ApplyCalibration(method, r, s, FKits.Kits.ActiveKit(), rawAsTerms);
+}
+
+bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, const TCalKit& kit, bool rawAsTerms) {
     if (!IsPair(r, s) || (IsForPath(method) && r == s) || !IsMeasured(method, r, s)) return false;
     TCalRange terms = MethodsOn(FFrequencies, FSystemCorrected);
     const bool wasCalibrated = terms.GetCalType(s, s) != TCalMethod::None;
@@ -89,11 +93,11 @@ bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
     DropLeftovers(method, r, s);
     KeepTerms(terms);
 
-    if (IsForPort(method)) SolvePortTerms(terms, method, s, rawAsTerms);
-    if (IsForPath(method)) SolvePathTerms(terms, method, r, s, rawAsTerms);
+    if (IsForPort(method)) SolvePortTerms(terms, method, s, kit, rawAsTerms);
+    if (IsForPath(method)) SolvePathTerms(terms, method, r, s, kit, rawAsTerms);
 
     TCalOrigin origin = FSweep;
-    origin.Kit = FKits.Kits.ActiveKit().Label();
+    origin.Kit = kit.Label();
     TakeTerms(std::move(terms), std::move(origin));
     ForgetMarks(IsForPath(method) ? r : s, s);
     OnChange();
@@ -101,7 +105,7 @@ bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
     return true;
 }
 
-void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool rawAsTerms) const {
+void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, const TCalKit& kit, bool rawAsTerms) const {
     struct TMeasured {
         std::span<const TComplex> Readings;
         TKitStandard Standard;
@@ -117,7 +121,7 @@ void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool ra
     // The further standards of an electronic module are known by their data only.
     for (const auto& [slot, standard] :
          {std::pair(TStdSlot::Open2, TKitStandard::Open2), std::pair(TStdSlot::Load2, TKitStandard::Load2)}) {
-        const TCalStd* const known = FKits.Kits.ActiveKit().Standard(standard);
+        const TCalStd* const known = kit.Standard(standard);
         if (!response && StandardDone(slot, s, s) && known && known->Value().UsesData()) add(slot, standard);
     }
 
@@ -129,8 +133,8 @@ void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool ra
     DoPoints(frequencies, [&](size_t first, std::span<const double> mhz) {
         std::array<TComplexVector, 5> actual;
         for (size_t k = 0; k < measured.size(); ++k)
-            actual[k] = response && rawAsTerms ? TComplexVector(mhz.size(), 1)
-                                               : FKits.StandardResponse(measured[k].Standard, mhz);
+            actual[k] =
+                response && rawAsTerms ? TComplexVector(mhz.size(), 1) : kit.Response(measured[k].Standard, mhz);
         std::array<TStandardReading, 5> standards;
         for (size_t i = 0; i < mhz.size(); ++i) {
             for (size_t k = 0; k < measured.size(); ++k) standards[k] = {measured[k].Readings[first + i], actual[k][i]};
@@ -142,7 +146,8 @@ void TCalibr::SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool ra
     });
 }
 
-void TCalibr::SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, bool rawAsTerms) const {
+void TCalibr::SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, const TCalKit& kit,
+                             bool rawAsTerms) const {
     const bool enhanced = method == TCalMethod::EnhancedResponse, raw = rawAsTerms && !enhanced;
     const std::span<const TComplex> thru = StandardData(TStdSlot::Thru, r, s);
     const std::span<const TComplex> match = StandardData(TStdSlot::ThruMatch, r, s);
@@ -154,8 +159,7 @@ void TCalibr::SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, 
     const TCalRange& solved = terms;
     const std::span<const double> frequencies = terms.Frequency();
     DoPoints(frequencies, [&](size_t first, std::span<const double> mhz) {
-        const TComplexVector actual =
-            raw ? TComplexVector(mhz.size(), 1) : FKits.StandardResponse(TKitStandard::Thru, mhz);
+        const TComplexVector actual = raw ? TComplexVector(mhz.size(), 1) : kit.Response(TKitStandard::Thru, mhz);
         for (size_t i = first; i < first + mhz.size(); ++i) {
             TPortTerms port;
             if (enhanced) {

@@ -13,6 +13,7 @@
 #include "model/CalRange.h"
 #include "model/RangeSettings.h"
 
+class TCalKit;
 class TCalKitsModule;
 class TRange;
 
@@ -136,6 +137,8 @@ public:
     // Other pairs keep their calibration if it has the same frequencies and the same system correction, and does not
     // rest on what changes here.
     bool ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms = false);
+    // The same with the kit that an electronic module is.
+    bool ApplyCalibration(TCalMethod method, int r, int s, const TCalKit& kit, bool rawAsTerms = false);
 
     // Error terms written by a client, one for each point of the channel or for the first ones. They do nothing until
     // they are saved: then they calibrate the current pair by its method. False when it lacks some of its terms: the
@@ -181,8 +184,8 @@ private:
 
     bool IsMeasured(TCalMethod method, int r, int s) const noexcept;
     void DropLeftovers(TCalMethod method, int r, int s);
-    void SolvePortTerms(TCalRange& terms, TCalMethod method, int s, bool rawAsTerms) const;
-    void SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, bool rawAsTerms) const;
+    void SolvePortTerms(TCalRange& terms, TCalMethod method, int s, const TCalKit& kit, bool rawAsTerms) const;
+    void SolvePathTerms(TCalRange& terms, TCalMethod method, int r, int s, const TCalKit& kit, bool rawAsTerms) const;
 
     const TCalKitsModule& FKits;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/CalKits.h"
+#include "model/StandardModel.h"
 
 TCalKit::TCalKit(TCalKitsModule& module, const QString& label, const QString& description,
                  const std::vector<TCalStdValues>& standards)
@@ -37,6 +38,11 @@ const TCalStd* TCalKit::Standard(TKitStandard standard) const noexcept {
 
 TCalStd* TCalKit::Standard(TKitStandard standard) noexcept {
     return const_cast<TCalStd*>(std::as_const(*this).Standard(standard));
+}
+
+std::vector<TComplex> TCalKit::Response(TKitStandard standard, std::span<const double> mhz) const {
+    const TCalStd* const found = Standard(standard);
+    return found ? StandardResponse(found->Value(), standard, mhz, FModule.SystemZ0()) : std::vector<TComplex>();
 }
 
 void TCalKit::SetSelectedStandard(TKitStandard standard) {

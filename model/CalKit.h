@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "model/CalStd.h"
@@ -35,6 +36,9 @@ public:
     // Null when the kit has no such standard.
     TCalStd* Standard(TKitStandard standard) noexcept;
     const TCalStd* Standard(TKitStandard standard) const noexcept;
+    // What a standard does to a wave at each of the frequencies, MHz: the thru lets it pass, the others reflect it.
+    // Fastest when the frequencies ascend. Empty when the kit has no such standard.
+    std::vector<TComplex> Response(TKitStandard standard, std::span<const double> mhz) const;
 
     // The one that the soft keys edit.
     TKitStandard SelectedStandard() const noexcept { return FSelectedStandard; }

@@ -13,7 +13,6 @@
 #include "model/BuiltInKits.h"
 #include "model/CalKitConverter.h"
 #include "model/KitFiles.h"
-#include "model/StandardModel.h"
 
 using namespace Qt::StringLiterals;
 
@@ -81,36 +80,11 @@ double TCalKits::LoadZ0() const noexcept {
     return ActiveKit().Standard(TKitStandard::Load)->Value().OffsetZ0;
 }
 
-TCalKit& TCalKits::AddModuleKit(const QString& label, double ohm) {
-    if (TCalKit* const kit = ModuleKit()) return *kit;
-    std::vector<TCalStdValues> standards;
-    for (const auto& [type, name] : {std::pair{TStdType::Short, u"Short"_s},
-                                     {TStdType::Open, u"Open"_s},
-                                     {TStdType::Load, u"Load"_s},
-                                     {TStdType::Thru, u"Thru"_s},
-                                     {TStdType::Open, u"Open2"_s},
-                                     {TStdType::Load, u"Load2"_s}})
-        standards.push_back({.StdType = type, .Name = name, .OffsetZ0 = ohm});
-    TCalKit& kit =
-        *FKits.emplace_back(std::make_unique<TCalKit>(FModule, label, u"Automatic Calibration Module"_s, standards));
-    FRememberedIndex = std::exchange(FActiveIndex, KitCount);
-    FModule.Changed();
-    return kit;
-}
-
-void TCalKits::RemoveModuleKit() {
-    if (!ModuleKit()) return;
-    if (FActiveIndex == KitCount) FActiveIndex = FRememberedIndex;
-    FKits.pop_back();
-    FModule.Changed();
-}
-
 bool TCalKits::ImportKit(int slot, const QString& name, const TKitConvert& convert) {
-    std::optional<TKitContent> content;
-    if (const TCalKit* const kit = Kit(slot)) content = ReadKitFile(KitPath(name), *kit, convert);
-    // While a person chooses, the kit of a module may go.
     TCalKit* const kit = Kit(slot);
-    if (!kit || !content) return false;
+    if (!kit) return false;
+    std::optional<TKitContent> content = ReadKitFile(KitPath(name), *kit, convert);
+    if (!content) return false;
     kit->SetContent(std::move(*content));
     FModule.SetSystemZ0(LoadZ0());
     return true;
@@ -134,11 +108,6 @@ void TCalKitsModule::SetSystemZ0(double ohm) {
     if (SameValue(ohm, FSystemZ0)) return;
     FSystemZ0 = Limit(ohm, LeastStdZ0, MostStdZ0);
     Changed();
-}
-
-std::vector<TComplex> TCalKitsModule::StandardResponse(TKitStandard standard, std::span<const double> mhz) const {
-    const TCalStd* const found = std::as_const(Kits.ActiveKit()).Standard(standard);
-    return found ? ::StandardResponse(found->Value(), standard, mhz, FSystemZ0) : std::vector<TComplex>();
 }
 
 void TCalKitsModule::ResetActiveKit() {
@@ -175,8 +144,7 @@ std::vector<std::unique_ptr<const TFastIni>> TCalKitsModule::TakeChangedKits() {
 }
 
 void TCalKitsModule::SaveSettings(TFastIni& ini) const {
-    // The kit of a calibration module is gone when the state comes back.
-    ini.WriteInteger(Section, KitKey, Kits.ActiveIndex() < KitCount ? Kits.ActiveIndex() : Kits.FRememberedIndex);
+    ini.WriteInteger(Section, KitKey, Kits.ActiveIndex());
     ini.WriteFloat(Section, ImpedanceKey, FSystemZ0);
 }
 

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <span>
 #include <vector>
 
 #include "foundation/Event.h"
@@ -20,10 +19,7 @@ constexpr int KitCount = 50;
 // Asks a person which standards of a sibling program's kit to take. False: none, the import ends.
 using TKitConvert = std::function<bool(TCalKitConverter& converter)>;
 
-// All calibration kits. One of them is active: calibrations use it.
-//
-// A kit of an electronic calibration module comes and goes, also while others wait for a sweep: whoever has waited
-// fetches a kit anew.
+// All calibration kits. One of them is active: calibrations use it, unless they are given another one.
 class TCalKits {
 public:
     TCalKits(TCalKitsModule& module, int active);
@@ -34,12 +30,6 @@ public:
     int ActiveIndex() const noexcept { return FActiveIndex; }
     // Makes a kit active, and the impedance of its load that of the system. Kits without a label are empty: false.
     bool SelectKit(int slot);
-
-    // The kit of the electronic calibration module lies behind all others and is active at once. There is one at most.
-    // The end of it brings the kit back that was active before, unless somebody has chosen another one meanwhile.
-    TCalKit& AddModuleKit(const QString& label, double ohm);
-    void RemoveModuleKit();
-    TCalKit* ModuleKit() const noexcept { return Kit(KitCount); }
 
     // Kit files: a bare name lies in the folder "CalKit", ".ckd" is added. False when there is no kit to be read;
     // nothing has changed then. Without `convert`, files of sibling programs give what they name first.
@@ -53,7 +43,6 @@ private:
     TCalKitsModule& FModule;
     std::vector<std::unique_ptr<TCalKit>> FKits;
     int FActiveIndex;
-    int FRememberedIndex = 0;
 };
 
 // The calibration kits, and the impedance that all standards and S-parameters refer to.
@@ -68,10 +57,6 @@ public:
     // 50 ohm, on 75-ohm analyzers 75.
     double SystemZ0() const noexcept { return FSystemZ0; }
     void SetSystemZ0(double ohm);
-
-    // What a standard of the active kit does to a wave at each of the frequencies, MHz: the thru lets it pass, the
-    // others reflect it. Fastest when the frequencies ascend. Empty when the kit has no such standard.
-    std::vector<TComplex> StandardResponse(TKitStandard standard, std::span<const double> mhz) const;
 
     // The active kit as it was built in. In place of one of the user's, which is empty then, the first kit is active.
     void ResetActiveKit();

@@ -162,7 +162,8 @@ TComplexVector TCharacterization::ReadDataSet(int set) const {
     const auto count = static_cast<int64_t>(FFrequencies.size());
     const int64_t size = TCodeRange::Size + count * PointSize;
     const int64_t place = InfoSize + ChecksumSize + set * (size + ChecksumSize);
-    if (count < 1 || place + size + ChecksumSize > FArea.Size) throw ReadingError();
+    // Whoever uses the data interpolates between two points.
+    if (count < 2 || place + size + ChecksumSize > FArea.Size) throw ReadingError();
     const QByteArray block = FModule->ReadChecked(FArea.Base + static_cast<uint32_t>(place), static_cast<int>(size));
     if (block.isEmpty()) throw ReadingError();
 

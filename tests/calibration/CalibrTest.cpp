@@ -159,32 +159,29 @@ TEST(Calibr, UsesTheFurtherStandardsOfAModule) {
         bench.Measure(Duts::Open(300), {0});
         bench.Calibr.StoreStandardData(Open2, 0, 0, *bench.Range);
     };
-    const auto trackingError = [&bench] {
-        bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 0, 0);
+    const auto trackingError = [&bench](const TCalKit& kit) {
+        bench.Calibr.ApplyCalibration(TCalMethod::FullOnePort, 0, 0, kit);
         return std::abs(bench.Calibr.CalRange()->PortTerm1().At(0, 0, 5) -
                         bench.TestSet.Terms(0, 0, bench.Range->Points().Frequency[5]).ReflectionTracking);
     };
     measure();
-    EXPECT_LT(trackingError(), 1e-9) << "no kit has it";
+    EXPECT_LT(trackingError(bench.Kits.Kits.ActiveKit()), 1e-9) << "no kit has it";
 
     std::vector<double> hz;
-    std::array<TComplexVector, 4> data;
-    const std::array duts = {Duts::KitShort(), Duts::KitOpen(), Duts::Load(), Duts::Open(310)};
-    for (const double f : bench.Range->Points().Frequency) {
-        hz.push_back(f * 1e6);
-        for (size_t i = 0; i < 4; ++i) data[i].push_back(duts[i].S(f)[0][0]);
+    for (const double f : bench.Range->Points().Frequency) hz.push_back(f * 1e6);
+    std::vector<TCalStdValues> standards;  // in their order; nothing is known of the thru
+    for (const TDut& dut : {Duts::KitShort(), Duts::KitOpen(), Duts::Load(), Duts::Load(), Duts::Open(310)}) {
+        TComplexVector data;
+        for (const double f : bench.Range->Points().Frequency) data.push_back(dut.S(f)[0][0]);
+        standards.push_back({.UseDatabaseStd = true});
+        standards.back().Data.SetOnePortData(hz, data);
     }
-    TCalKit& kit = bench.Kits.Kits.AddModuleKit(QStringLiteral("Module"), 50);
-    const std::array standards = {TKitStandard::Short, TKitStandard::Open, TKitStandard::Load, TKitStandard::Open2};
-    for (size_t i = 0; i < 4; ++i) {
-        TFixtParam network;
-        network.SetOnePortData(hz, data[i]);
-        ASSERT_TRUE(kit.Standard(standards[i])->SetData(std::move(network)));
-    }
+    const TCalKit kit(bench.Kits, QStringLiteral("Module"), {}, standards);
     measure();
-    EXPECT_GT(trackingError(), 1e-4) << "the fourth one counts";
+    EXPECT_GT(trackingError(kit), 1e-4) << "the fourth one counts";
+    EXPECT_EQ(bench.Calibr.Origin().Kit, QStringLiteral("Module"));
     for (const TStdSlot slot : {Short, Open, Load}) bench.MeasureStandard(slot, 0, 0);
-    EXPECT_LT(trackingError(), 1e-6) << "the fourth one was measured for another calibration";
+    EXPECT_LT(trackingError(kit), 1e-6) << "the fourth one was measured for another calibration";
 }
 
 TEST(Calibr, CalibrationsThatRestOnEachOtherEndTogether) {

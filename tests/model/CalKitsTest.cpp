@@ -37,7 +37,7 @@ protected:
 
     TCalStd& Standard(TKitStandard standard) { return *Kits.ActiveKit().Standard(standard); }
     TComplex Response(TKitStandard standard, double mhz) {
-        return Module.StandardResponse(standard, std::array{mhz}).at(0);
+        return Kits.ActiveKit().Response(standard, std::array{mhz}).at(0);
     }
     // The event and the revision tell the same.
     bool Changed() {
@@ -104,7 +104,7 @@ TEST_F(CalKitsTest, WhatASlotHoldsDecidesItsModel) {
     Standard(Thru).SetStdType(TStdType::Open);
     EXPECT_EQ(Response(Short, 1000), TComplex(-1));
     EXPECT_EQ(Response(Thru, 1000), TComplex(1));
-    EXPECT_TRUE(Module.StandardResponse(Load2, std::array{1.0}).empty());
+    EXPECT_TRUE(Kits.ActiveKit().Response(Load2, std::array{1.0}).empty());
     // No frequency and no value gives anything but numbers.
     Standard(Open).SetStdMedia(TStdMedia::Waveguide);
     for (const double f : {-1.0, 0.0, 1e-9, 1e9}) EXPECT_TRUE(std::isfinite(std::norm(Response(Open, f)))) << f;
@@ -122,7 +122,8 @@ TEST_F(CalKitsTest, MeasuredDataStandInForTheModel) {
     EXPECT_FALSE(Standard(Open).SetData({}));
     // In any order of the frequencies.
     const std::vector<double> mhz{500, 1000, 1500, 2999, 3000, 4000, 2000, 1000};
-    const std::vector<TComplex> open = Module.StandardResponse(Open, mhz), thru = Module.StandardResponse(Thru, mhz);
+    const std::vector<TComplex> open = Kits.ActiveKit().Response(Open, mhz),
+                                thru = Kits.ActiveKit().Response(Thru, mhz);
     for (size_t i = 0; i < mhz.size(); ++i) {
         ExpectNear(open[i], onePort.TwoPortAt(std::array{mhz[i]})[0].S11, 1e-15);
         ExpectNear(thru[i], twoPort.TwoPortAt(std::array{mhz[i]})[0].S21, 1e-15);
@@ -250,29 +251,6 @@ TEST_F(CalKitsTest, AKitBringsItsImpedance) {
     EXPECT_EQ(Kits.Kit(30)->Label(), u"");
 }
 
-TEST_F(CalKitsTest, AModuleKitComesAndGoes) {
-    Kits.SelectKit(5);
-    TCalKit& kit = Kits.AddModuleKit(u"Module"_s, 75);
-    EXPECT_EQ(&Kits.AddModuleKit(u"Other"_s, 50), &kit);
-    EXPECT_EQ(&Kits.ActiveKit(), &kit);
-    EXPECT_EQ(kit.Standard(Load2)->Value().OffsetZ0, 75);
-    EXPECT_EQ(Module.SystemZ0(), 50);
-    EXPECT_EQ(Response(Open2, 1), TComplex(1));
-    TFastIni state;
-    Module.SaveSettings(state);
-    Kits.RemoveModuleKit();
-    EXPECT_EQ(Kits.ActiveIndex(), 5);
-    EXPECT_EQ(Kits.Count(), KitCount);
-
-    // What somebody else has chosen meanwhile stays.
-    Kits.AddModuleKit(u"Module"_s, 50);
-    Kits.SelectKit(8);
-    Kits.RemoveModuleKit();
-    EXPECT_EQ(Kits.ActiveIndex(), 8);
-    Module.LoadSettings(state);
-    EXPECT_EQ(Kits.ActiveIndex(), 5);
-}
-
 TEST_F(CalKitsTest, StateFilesNameTheKitAndTheImpedance) {
     Kits.SelectKit(8);
     Module.SetSystemZ0(60);
@@ -361,7 +339,7 @@ TEST_F(CalKitsTest, DamagedFilesGiveLegalKitsOrNone) {
             continue;
         }
         for (const TKitStandard standard : {Short, Open, Load, Thru}) {
-            ASSERT_EQ(Module.StandardResponse(standard, mhz).size(), mhz.size());
+            ASSERT_EQ(Kits.ActiveKit().Response(standard, mhz).size(), mhz.size());
             for (const TStdTermInfo& info : StdTerms) ASSERT_LE(std::abs(Standard(standard).Value().*info.Term), 1e15);
         }
         ASSERT_TRUE(Module.SystemZ0() >= 0.001 && Module.SystemZ0() <= 10000);

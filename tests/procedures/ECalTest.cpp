@@ -218,6 +218,11 @@ TEST_F(ECal, DecodesLevelsAndPhases) {
     EXPECT_LT(std::abs(values[0] - 1.0), 1e-15);
     EXPECT_LT(std::abs(values[1] + 3.162277443), 1e-8);
     EXPECT_LT(std::abs(values[2] - std::polar(0.316227744, -3.141593028)), 1e-8);
+
+    // Nothing lies between a single frequency and the next one.
+    Change<int32_t>(simulated, InfoAddress, InfoSize, 98, 1);
+    Put(simulated, InfoAddress + 302, set.first(10));
+    EXPECT_THROW(TCharacterization(module, 0, true).ReadDataSet(0), TAbortError);
 }
 
 TEST_F(ECal, DamagedMemoriesAreNoCharacterizations) {

@@ -147,8 +147,6 @@ void AddCalKitKeys(TMainModule& main) {
     });
 
     const auto update = [=, &keys, &kits] {
-        // A calibration module has a kit of its own for a moment.
-        if (kits.ModuleKit()) return;
         const TKeyWriter show(keys);
         const TCalKit& kit = edited.Kit();
         const TCalStdValues& standard = edited.Standard().Value();
@@ -172,7 +170,7 @@ void AddCalKitKeys(TMainModule& main) {
     list->OnSelect.Set(update);
     // Another kit that is used from now on is the one that people want to see.
     const auto follow = [=, &kits, active = std::make_shared<int>(-1)] {
-        if (!kits.ModuleKit() && std::exchange(*active, kits.ActiveIndex()) != kits.ActiveIndex())
+        if (std::exchange(*active, kits.ActiveIndex()) != kits.ActiveIndex())
             list->SelectRow(kits.ActiveIndex());
         else if (list->isVisible())
             list->Refresh();
