@@ -111,6 +111,11 @@ private:
         if (std::exchange(field, value) != value) OnChange();
     }
     void SetModule(std::shared_ptr<TECalBase> module);
+    // Whoever has waited goes on with the module that it began with or not at all: throws when that was unplugged, also
+    // when it is back.
+    void CheckPresence(const std::shared_ptr<TECalBase>& module) const;
+    // For all that goes by the model. Throws when the module does not tell it.
+    QCoro::Task<> Identify();
 
     // ECalCalibration.cpp
     friend class TModuleRun;
@@ -127,8 +132,11 @@ private:
     QCoro::Task<> MeasureStandards(TModuleRun& run, int channel);
     QCoro::Task<> CheckChannel(TModuleRun& run, int channel);
 
+    QCoro::Task<> TellFailure(QCoro::Task<> change);
     QCoro::Task<> Erase(QString question, int first, int last);
-    QCoro::Task<> ChangeCharacterizations(QString banner, int first, int last, TKeptMemory::TChange change);
+    QCoro::Task<> Restore(int number);
+    QCoro::Task<> ChangeCharacterizations(QString question, QString banner, int first, int last,
+                                          TKeptMemory::TChange change);
 
     TProcedures& FProcedures;
     const TUsbRoute FRoute;  // as it was at the start of the program

@@ -45,7 +45,7 @@ std::shared_ptr<TECalBase> TECalBase::Connect(const TUsbRoute& route, int state)
     if (found.empty()) return nullptr;
     for (size_t i = 1; i < found.size(); ++i) found[i].Close();
     std::shared_ptr<TECalBase> module(new TECalBase(std::move(found[0])));
-    module->FIdentity = module->ReadIdentity().value_or(TModuleIdentity());
+    module->ReadIdentity();
     const bool ready =
         module->SetSwitchState(module->Model().HasState(state) ? state : 0) && module->SendStartRequest();
     return ready ? module : nullptr;
@@ -55,10 +55,15 @@ TECalBase::~TECalBase() {
     FDevice.Close();
 }
 
-std::optional<TModuleIdentity> TECalBase::ReadIdentity() {
+TModuleIdentity TECalBase::Identity() const {
+    const std::lock_guard lock(FIdentifying);
+    return FIdentity;
+}
+
+bool TECalBase::ReadIdentity() {
     constexpr int serialPlace = 64, serialLength = 8, modelPlace = 72;
     const QByteArray header = ReadChecked(0, 124);
-    if (header.isEmpty()) return {};
+    if (header.isEmpty()) return false;
     TModuleIdentity identity;
     identity.Model = &ModuleModel(NumberAt<uint16_t>(header, modelPlace));
     const QByteArray serial = header.mid(serialPlace, serialLength);
@@ -66,7 +71,9 @@ std::optional<TModuleIdentity> TECalBase::ReadIdentity() {
         return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
     };
     if (std::ranges::all_of(serial, isPlain)) identity.SerialNumber = QString::fromLatin1(serial);
-    return identity;
+    const std::lock_guard lock(FIdentifying);
+    FIdentity = identity;
+    return true;
 }
 
 // `words` are the two that go with every request: the address of a memory, with its upper half first.

@@ -15,6 +15,7 @@
 struct TModuleIdentity {
     QString SerialNumber = QStringLiteral("00000000");
     const TModuleModel* Model = &ModuleModel(0);
+    bool operator==(const TModuleIdentity&) const = default;
 };
 
 // The link to an electronic calibration module that is open. No other program can use the module meanwhile.
@@ -28,12 +29,12 @@ public:
     TECalBase(const TECalBase&) = delete;
     TECalBase& operator=(const TECalBase&) = delete;
 
-    // The first model, without a number, when the module did not say which one it is.
-    const TModuleIdentity& Identity() const noexcept { return FIdentity; }
-    const QString& SerialNumber() const noexcept { return FIdentity.SerialNumber; }
-    const TModuleModel& Model() const noexcept { return *FIdentity.Model; }
-    // Asks the module itself, for whoever must be sure.
-    std::optional<TModuleIdentity> ReadIdentity();
+    // What the module has said of itself last. The first model, without a number, as long as it has said nothing.
+    TModuleIdentity Identity() const;
+    QString SerialNumber() const { return Identity().SerialNumber; }
+    const TModuleModel& Model() const { return *Identity().Model; }
+    // Asks it, for whoever must be sure. False when it does not answer.
+    bool ReadIdentity();
 
     std::optional<double> ReadTemperature();  // degrees Celsius
 
@@ -54,6 +55,7 @@ private:
     bool WaitWhileBusy();
 
     TDevInfo FDevice;
+    mutable std::mutex FIdentifying;
     TModuleIdentity FIdentity;
     std::mutex FSwitching;  // the module and FSwitchState always agree
     std::atomic<int> FSwitchState = 0;

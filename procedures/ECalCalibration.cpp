@@ -103,7 +103,7 @@ public:
 
     // After every wait.
     void Check() const {
-        if (FOwner.FModule != FModule) throw ModuleFailure(u"the module was disconnected"_s);
+        FOwner.CheckPresence(FModule);
         if (Cancelled) throw ModuleFailure(u"cancelled"_s);
     }
     const std::shared_ptr<TECalBase>& Module() const noexcept { return FModule; }
@@ -223,12 +223,14 @@ QCoro::Task<bool> TECal::DetectSomeOrientation(TModuleRun& run, int channel) {
 }
 
 QCoro::Task<> TECal::OrientPath(TModuleRun& run) {
+    co_await Identify();
     const bool found = co_await DetectSomeOrientation(run, FProcedures.Channels.ActiveViewIndex());
     if (!found) throw OrientationFailure();
 }
 
 // The module need not be connected to every port that can drive it.
 QCoro::Task<> TECal::OrientPorts(TModuleRun& run) {
+    co_await Identify();
     bool any = false;
     int unseen = -1;
     for (const auto [receiver, source] : FProcedures.Channels.ScannerModule.Instrument.Device.Facts().MeasuredPairs) {
@@ -272,6 +274,7 @@ QCoro::Task<> TECal::CalibrateChannel(TModuleRun& run, int channel) {
     // Known from the beginning, so that the channel keeps the calibration that it has.
     if (FProcedures.Channels.ChannelView(channel)->Range().Settings().IsOffset())
         throw Failure(u"A channel with a frequency offset cannot be calibrated"_s);
+    co_await Identify();
     if (FAutoOrientation) {
         const bool found = co_await DetectOrientation(run, channel);
         if (!found) throw OrientationFailure();
@@ -360,6 +363,7 @@ static TFixtParam ReadCheckStandard(const TCharacterization& characterization, c
 }
 
 QCoro::Task<> TECal::CheckChannel(TModuleRun& run, int channel) {
+    co_await Identify();
     if (FAutoOrientation) {
         const bool found = co_await DetectSomeOrientation(run, channel);
         if (!found) throw OrientationFailure();

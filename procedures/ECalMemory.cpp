@@ -234,9 +234,8 @@ static TKeptMemory::TArea AreaOf(const TModuleIdentity& identity, int characteri
             static_cast<int>(size), &HelpText, InfoSize};
 }
 
-TModuleMemory::TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module,
-                             const TModuleIdentity& identity, int characterization)
-    : TKeptMemory(procedures, AreaOf(identity, characterization)), FModule(std::move(module)) {}
+TModuleMemory::TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module, int characterization)
+    : TKeptMemory(procedures, AreaOf(module->Identity(), characterization)), FModule(std::move(module)) {}
 
 QCoro::Task<QByteArray> TModuleMemory::ReadPiece(uint32_t address, int size) {
     const auto read = [module = FModule, address, size] { return module->Read(address, size); };

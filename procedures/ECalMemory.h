@@ -71,9 +71,8 @@ private:
 // A characterization of the user, to be erased or put back.
 class TModuleMemory final : public TKeptMemory {
 public:
-    // Where it lies depends on the model. Throws TAbortError for one that has none.
-    TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module, const TModuleIdentity& identity,
-                  int characterization);
+    // Where it lies depends on the model, which the module must have told. Throws TAbortError for one that has none.
+    TModuleMemory(TProcedures& procedures, std::shared_ptr<TECalBase> module, int characterization);
 
 protected:
     QCoro::Task<QByteArray> ReadPiece(uint32_t address, int size) override;
