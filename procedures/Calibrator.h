@@ -161,5 +161,7 @@ private:
     int FPowerCalPort = 0;
     std::optional<TStopwatch> FLastComparison;        // that has found no steady signal
     bool FSensorReceives = true;                      // at the last point
-    std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied
+    std::vector<TPowerCalPoint> FMeasuredPowerTable;  // waits to be applied to the analyzer
+    int FMeasuredConnection = 0;                      // that was connected then,
+    uint32_t FMeasuredSerial = 0;                     // or has this number
 };
