@@ -48,6 +48,9 @@ public:
     QCoro::Task<bool> Check();
     QCoro::Task<bool> Clear();
     QCoro::Task<bool> Backup(QString path);
+    // Asks a person about the memory of the analyzer that is connected now. Throws when that was unplugged before the
+    // answer, also when it is back.
+    QCoro::Task<bool> Confirm(QString question);
     // From a backup; connects anew, to begin with what it holds. Asks first when that is not of this instrument; true
     // also when the answer is no.
     QCoro::Task<bool> Restore(QString path);

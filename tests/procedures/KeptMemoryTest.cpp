@@ -209,6 +209,21 @@ TEST_P(AnalyzerMemory, IsNotGivenToAnotherAnalyzerUnasked) {
     Person.Press(Flash.Restore(Foreign));
     EXPECT_EQ(Memory(), Factory);
     EXPECT_THAT(Person.Told.join(u'\n').toStdString(), testing::HasSubstr("10000002"));
+
+    // The answer is not for one that takes its place before it is given.
+    std::optional<TSimulatedAnalyzer> third;
+    Person.Sure = true;
+    Person.Meanwhile = [&] {
+        Scanner.CloseLink();
+        Analyzer.Unplug();
+        third.emplace(Server, GetParam(), 3);
+        ASSERT_TRUE(Connect());
+    };
+    Person.Press(Flash.Restore(Foreign));
+    EXPECT_EQ(Scanner.SerialNumber(), 10000003u);
+    EXPECT_NE(third->Device().Memory(Begin, Size), ReadRegularFile(Foreign));
+    EXPECT_EQ(Person.Told.back(), u"The analyzer was disconnected meanwhile"_s);
+    Scanner.CloseLink();
 }
 
 // ---- Calibration modules

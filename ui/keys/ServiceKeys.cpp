@@ -1,7 +1,6 @@
 #include <QFileDialog>
 
 #include "commands/System.h"
-#include "controls/MessageBoxes.h"
 #include "controls/VxlButton.h"
 #include "controls/VxlButtonBar.h"
 #include "controls/VxlSpeedButton.h"
@@ -32,10 +31,6 @@ QCoro::Task<bool> Demand(QCoro::Task<bool> work) {
     const bool done = co_await work;
     if (!done) throw TAbortError(0, TranslateText(u"The analyzer is not ready"_s));
     co_return true;
-}
-
-QCoro::Task<bool> Nothing() {
-    co_return false;
 }
 
 void ShowSynthesizerForm(TMainModule& main) {
@@ -184,16 +179,9 @@ void AddPowerKeys(TMainModule& main) {
 
 const QString BackupFilter = u"Backup files (*.bin);;All files (*.*)"_s;
 
-bool ConfirmMemory(const QString& text) {
-    return AskUser({.Text = TranslateText(text),
-                    .Caption = TranslateText(u"Confirm"_s),
-                    .Icon = QMessageBox::Warning,
-                    .Buttons = QMessageBox::Yes | QMessageBox::No,
-                    .Default = QMessageBox::No}) == QMessageBox::Yes;
-}
-
 QCoro::Task<bool> Backup(TMainModule& main) {
-    if (!ConfirmMemory(u"Backup EEPROM data to file?"_s)) co_return false;
+    const bool sure = co_await main.Program.Procedures.Flash.Confirm(TranslateText(u"Backup EEPROM data to file?"_s));
+    if (!sure) co_return false;
     const QString name = QFileDialog::getSaveFileName(&main.MainFrm, {}, DataFolder(), BackupFilter);
     if (!name.isEmpty()) co_await BackupInstrumentMemory(main.Program, name);
     co_return !name.isEmpty();
@@ -201,9 +189,18 @@ QCoro::Task<bool> Backup(TMainModule& main) {
 
 QCoro::Task<bool> Restore(TMainModule& main) {
     const QString name = QFileDialog::getOpenFileName(&main.MainFrm, {}, DataFolder(), BackupFilter);
-    if (name.isEmpty() || !ConfirmMemory(u"Restore EEPROM data from file?"_s)) co_return false;
+    if (name.isEmpty()) co_return false;
+    const bool sure =
+        co_await main.Program.Procedures.Flash.Confirm(TranslateText(u"Restore EEPROM data from file?"_s));
+    if (!sure) co_return false;
     co_await RestoreInstrumentMemory(main.Program, name);
     co_return true;
+}
+
+QCoro::Task<bool> Clear(TFlashMemory& flash) {
+    const bool sure = co_await flash.Confirm(TranslateText(u"Clear EEPROM data?"_s));
+    if (!sure) co_return false;
+    co_return co_await Demand(flash.Clear());
 }
 
 void AddMemoryKeys(TMainModule& main) {
@@ -212,9 +209,7 @@ void AddMemoryKeys(TMainModule& main) {
     HandleMeasurement(main, u"btSaveEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Save()); });
     HandleMeasurement(main, u"btLoadEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Load()); });
     HandleMeasurement(main, u"btCheckEEPROMClick"_s, [&flash](auto*) { return Demand(flash.Check()); });
-    HandleMeasurement(main, u"btClearEEPROMClick"_s, [&flash](auto*) -> QCoro::Task<bool> {
-        return ConfirmMemory(u"Clear EEPROM data?"_s) ? Demand(flash.Clear()) : Nothing();
-    });
+    HandleMeasurement(main, u"btClearEEPROMClick"_s, [&flash](auto*) { return Clear(flash); });
     HandleMeasurement(main, u"btBackupEEPROMClick"_s, [&main](auto*) { return Backup(main); });
     HandleMeasurement(main, u"btRestoreEEPROMClick"_s, [&main](auto*) { return Restore(main); });
     HandleValue(
