@@ -61,7 +61,8 @@ QString FindDataFolder() {
     QString folder = qEnvironmentVariable("PELDO_DATA");
     if (folder.isEmpty()) {
         folder = QFileInfo(QFile::symLinkTarget(QStringLiteral("/proc/self/exe"))).path();
-        if (!CanWrite(folder))
+        // A folder that is built is deleted and made anew.
+        if (QFile::exists(folder + QStringLiteral("/CMakeCache.txt")) || !CanWrite(folder))
             folder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + QStringLiteral("/PELDO");
     }
     folder = QDir(folder).absolutePath();

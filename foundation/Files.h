@@ -11,7 +11,8 @@
 // Where files lie, what a name means, and safe reading and writing.
 
 // The one folder of the program's own files, absolute, ending in "/": the folder that PELDO_DATA names; else the
-// program's own folder when it can be written; else "PELDO" in the user's data directory. Made when missing.
+// program's own folder when it can be written, and is not one in which the program is built; else "PELDO" in the user's
+// data directory. Made when missing. tools/take-files knows the last one, too.
 QString DataFolder();
 
 // A folder in the data folder, ending in "/". Not made.

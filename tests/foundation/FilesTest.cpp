@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include "foundation/Errors.h"
@@ -35,6 +36,17 @@ TEST_F(Files, NamesFromPeopleClientsAndOldFilesBecomePaths) {
         {"sub\\", DataFolder() + QStringLiteral("sub/")},
     };
     for (const auto& [name, path] : cases) EXPECT_EQ(CompleteFileName(QString::fromUtf8(name), states, u".cfg"), path);
+}
+
+// The folder of this program, too, is one that is built.
+TEST_F(Files, NothingOfAPersonLiesInAFolderThatIsBuilt) {
+    const auto restore = qScopeGuard([data = qgetenv("PELDO_DATA"), home = qgetenv("XDG_DATA_HOME")] {
+        qputenv("PELDO_DATA", data);
+        home.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", home);
+    });
+    qputenv("XDG_DATA_HOME", Encoded(Folder.path()));
+    qunsetenv("PELDO_DATA");
+    EXPECT_EQ(DataFolder(), Path("PELDO/"));
 }
 
 TEST_F(Files, LetterCaseIsForgivenForWhatExists) {
