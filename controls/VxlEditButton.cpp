@@ -24,6 +24,11 @@ void TEntryKey::Press() {
     if (FEditor) FEditor->SetAlignment(Qt::AlignCenter);
 }
 
+// A double click opens the editor, and doesn't close it again.
+void TEntryKey::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (!HadFirstClick()) mousePressEvent(event);
+}
+
 TVxlEditButton::TVxlEditButton(QWidget* parent) : TEntryKey(parent) {}
 
 TValueEntry TVxlEditButton::Entry() const {

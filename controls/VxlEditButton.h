@@ -18,7 +18,7 @@ public:
 protected:
     using TVxlSpeedButton::TVxlSpeedButton;
     void Press() override;
-    void mouseDoubleClickEvent(QMouseEvent*) override {}  // opens the editor, and doesn't close it again
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
 
     // Opens the editor over `place` of the key; null when the key has nothing to edit.
     virtual TInplacedEdit* OpenEditor(const QRect& place) = 0;

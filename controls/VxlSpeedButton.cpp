@@ -119,9 +119,13 @@ void TVxlSpeedButton::mousePressEvent(QMouseEvent* event) {
     TSoftKey::mousePressEvent(event);
 }
 
-// The second half of a double click is for the key that had the first one, not for one that has come in its place.
+bool TVxlSpeedButton::HadFirstClick() const {
+    return FPressed.isValid() && !FPressed.hasExpired(QApplication::doubleClickInterval());
+}
+
+// Two quick clicks on the way through the menus are two, but the second half of a double click does nothing to a trace.
 void TVxlSpeedButton::mouseDoubleClickEvent(QMouseEvent* event) {
-    if (FPressed.isValid() && !FPressed.hasExpired(QApplication::doubleClickInterval())) mousePressEvent(event);
+    if (Link() || HadFirstClick()) mousePressEvent(event);
 }
 
 void TVxlSpeedButton::keyPressEvent(QKeyEvent* event) {

@@ -70,6 +70,8 @@ protected:
     virtual void DrawContent(QPainter& painter, const QColor& caption, const QColor& value) const;
     // Takes the focus, which ends an open editor, selects the key, runs the handler and opens the link.
     void RunHandlerAndLink();
+    // Whether the first half of a double click was for this key, not for one whose place it has taken.
+    bool HadFirstClick() const;
 
 private:
     friend class TVxlButtonBar;

@@ -3,7 +3,9 @@
 #include <QAccessible>
 
 #include "controls/ControlLook.h"
+#include "controls/InplacedEdit.h"
 #include "controls/VxlButton.h"
+#include "controls/VxlEditButton.h"
 #include "controls/VxlSpeedButton.h"
 #include "foundation/Errors.h"
 #include "tests/controls/Window.h"
@@ -110,12 +112,19 @@ TEST_F(SoftKeysTest, TheHandlerMayRedirectTheBarThatOpens) {
 }
 
 // The keys of the bar that the first click opens lie under the pointer at the second.
-TEST_F(SoftKeysTest, ADoubleClickPressesOneKeyOnly) {
+TEST_F(SoftKeysTest, ADoubleClickChangesNothingOnItsWayThroughTheMenus) {
     TVxlButtonBar* const main = AddBar(u"Main Menu"_s);
     TVxlButtonBar* const trace = AddBar(u"Trace"_s, main);
+    TVxlButtonBar* const format = AddBar(u"Format"_s, trace);
     TVxlSpeedButton* const open = AddKey(main, u"Trace"_s);
     TVxlSpeedButton* const add = AddKey(trace, u"Add Trace"_s);
+    TVxlSpeedButton* const choose = AddKey(trace, u"Format"_s);
+    auto* const enter = new TVxlEditButton;
+    trace->AddButton(enter);
+    enter->OnGetValue = [] { return 1; };
+    enter->OnSetValue = [](double) {};
     open->SetLink(trace);
+    choose->SetLink(format);
     int added = 0;
     add->OnClick.Set([&](auto*) { ++added; });
     main->SetTopmost();
@@ -133,6 +142,12 @@ TEST_F(SoftKeysTest, ADoubleClickPressesOneKeyOnly) {
     click(add, QEvent::MouseButtonPress);
     click(add, QEvent::MouseButtonDblClick);
     EXPECT_EQ(added, 2) << "two quick presses of the same key are two";
+
+    // What only opens something is safe, and people who know the way are quick.
+    click(enter, QEvent::MouseButtonDblClick);
+    EXPECT_TRUE(enter->findChild<TInplacedEdit*>());
+    click(choose, QEvent::MouseButtonDblClick);
+    EXPECT_TRUE(format->IsTopmost());
 }
 
 TEST_F(SoftKeysTest, AFailingHandlerOpensNoBar) {
