@@ -4,6 +4,7 @@
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QInputDialog>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QToolButton>
 
@@ -21,6 +22,8 @@ void MakeFolder(QFileDialog& dialog, const QString& caption) {
     const QString folder = dialog.directory().filePath(name);
     if (!QDir().mkpath(folder)) throw TFileError(TranslateText(u"The folder cannot be made"_s) + u'\n' + folder);
     dialog.setDirectory(folder);
+    // Enter is to save now, not to make another one.
+    if (auto* const line = dialog.findChild<QLineEdit*>(u"fileNameEdit"_s)) line->setFocus();
 }
 
 // In place of the dialog's own offers, which are shut together with deleting.

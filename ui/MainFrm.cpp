@@ -33,13 +33,18 @@ namespace {
 constexpr int CellarHeight = 150;
 const QString RootBar = QStringLiteral("bbMain");
 
-// Whether enough of a window can be seen to take hold of it.
-bool IsOnScreen(const QRect& place) {
+// Brings a window's place of the last time to where the screens of now show all of it. False when they have no room.
+bool FitToScreens(QRect& place) {
     const QList<QScreen*> screens = QGuiApplication::screens();
-    return place.isValid() && std::ranges::any_of(screens, [&](const QScreen* screen) {
-               const QRect visible = screen->geometry() & place;
-               return visible.width() >= 100 && visible.height() >= 50;
-           });
+    const QRect room = screens.isEmpty() ? QRect() : screens.front()->virtualGeometry();
+    if (!place.isValid() || place.width() > room.width() || place.height() > room.height()) return false;
+    place.moveLeft(std::clamp(place.left(), room.left(), room.left() + room.width() - place.width()));
+    place.moveTop(std::clamp(place.top(), room.top(), room.top() + room.height() - place.height()));
+    // Screens of different sizes leave corners that nobody sees.
+    return std::ranges::any_of(screens, [&](const QScreen* screen) {
+        const QRect visible = screen->geometry() & place;
+        return visible.width() >= 100 && visible.height() >= 50;
+    });
 }
 
 QRect FirstPlace() {
@@ -186,8 +191,8 @@ void TMainFrm::KeepBounds() {
 
 void TMainFrm::RestoreBounds() {
     const TWindowBounds& bounds = FMain.ViewProperties.Bounds;
-    const QRect place(bounds.Left, bounds.Top, bounds.Width, bounds.Height);
-    setGeometry(IsOnScreen(place) ? place : FirstPlace());
+    QRect place(bounds.Left, bounds.Top, bounds.Width, bounds.Height);
+    setGeometry(FitToScreens(place) ? place : FirstPlace());
 }
 
 void TMainFrm::UpdateCaption() {

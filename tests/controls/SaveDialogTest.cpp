@@ -4,6 +4,7 @@
 
 #include <QFileDialog>
 #include <QInputDialog>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
 
@@ -27,7 +28,8 @@ TEST(SaveDialogTest, MakesFoldersButCannotDeleteOrRename) {
             question->accept();
         });
         for (QPushButton* button : dialog.findChildren<QPushButton*>())
-            if (button->text() == u"New Folder") button->click();
+            if (button->text() == u"New Folder") QTest::mouseClick(button, Qt::LeftButton);
+        EXPECT_TRUE(qobject_cast<QLineEdit*>(dialog.focusWidget())) << "Enter would make another folder";
         dialog.selectFile(u"a"_s);
         static_cast<QDialog*>(&dialog)->accept();
     });

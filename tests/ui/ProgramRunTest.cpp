@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QProcess>
+#include <QScreen>
 #include <QTemporaryDir>
 
 #include "controls/VxlSpeedButton.h"
@@ -112,6 +113,17 @@ TEST(ProgramRun, TheFirstStartMeasuresWithoutAnAnalyzer) {
     TWholeProgram program;
     EXPECT_FALSE(WaitUntil([&] { return program.ScannerModule.Scanner.Ready(); }, 500));
     EXPECT_FALSE(program.Instrument.Device.DemoMode());
+}
+
+TEST(ProgramRun, AWindowFromALargerScreenOpensWhole) {
+    for (const char* const place :
+         {"Left=700\nTop=40\nWidth=600\nHeight=450\n", "Left=0\nTop=0\nWidth=3000\nHeight=1500\n"}) {
+        QDir(DataFolder()).removeRecursively();
+        WriteWholeFile(SettingsFile(), QByteArray("[ViewProperties]\n") + place);
+        TWholeProgram program;
+        const QWidget& window = program.Main.MainFrm;
+        EXPECT_TRUE(window.screen()->geometry().contains(window.geometry())) << place;
+    }
 }
 
 TEST(ProgramRun, RemoteClientsFindTheTracesAsTheyStay) {

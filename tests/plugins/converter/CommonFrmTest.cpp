@@ -167,6 +167,16 @@ TEST_F(CommonFrm, KeepsWhatIsTypedAndForgetsWhatIsNoNumber) {
     EXPECT_EQ(Form->Model(), Kavik.DefaultModel());
 }
 
+TEST_F(CommonFrm, KeepsACoefficientThatIsTooSmallToBeTyped) {
+    TReferenceModel model = Kavik.DefaultModel();
+    model.Coefficients[2] = 1.25e-7;
+    SaveModel(u"Kavik"_s, Kavik, model);
+    Open();
+    Click("btApply");
+    State();
+    EXPECT_EQ(Form->Model(), model);
+}
+
 TEST_F(CommonFrm, EditsATableWhoseRowsAreSortedForUse) {
     Click("rbModel1");
     EXPECT_EQ(Find<QTabWidget>("PageControl1").currentIndex(), 1);
