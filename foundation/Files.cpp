@@ -232,6 +232,9 @@ void WriteWholeFile(const QString& path, QByteArrayView content) {
     if (fsync(file.Value()) != 0) fail(errno);
     if (!file.Close()) fail(errno);
     if (rename(beside.constData(), place.constData()) != 0) fail(errno);
+    // A computer that loses its power may forget the new name, and then the content looks like a left-over.
+    const TDescriptor names(open(folder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (names) fsync(names.Value());
     RemoveUnfinished(QFile::decodeName(folder));
 }
 
