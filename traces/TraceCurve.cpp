@@ -123,7 +123,7 @@ double TTraceCurve::PlaceOf(double x) const noexcept {
 double TTraceCurve::Snap(double x) const noexcept {
     if (Count() < 2) return x;
     const size_t i = std::clamp<size_t>(PointFrom(x), 1, FX.size() - 1);
-    // They have ten digits, frequencies at most tenths of a hertz.
+    // Abscissas from outside have ten digits, frequencies at most tenths of a hertz.
     const double rounding = std::min(std::max(1e-9 * std::max(std::abs(FX.front()), std::abs(FX.back())), 1e-7),
                                      0.01 * std::abs(FX[i] - FX[i - 1]));
     for (const double point : {FX[i - 1], FX[i]})
