@@ -363,8 +363,8 @@ TEST_F(DemoSweep, SurvivesAnEventLoopInAHandler) {
     int done = 0;
     range.OnPointDone.Set([&] {
         ++done;
-        // A message box, say.
-        if (range.CurrentPoint == 10) WaitUntil([&] { return next.CurrentPoint == 50; });
+        // A message box, say. All answers may be there already: then nothing happens before somebody closes it.
+        if (range.CurrentPoint == 10) WaitUntil([&] { return next.CurrentPoint == 50; }, 1000);
     });
     EXPECT_TRUE(Engine->Sweep());
     EXPECT_EQ(done, 51);

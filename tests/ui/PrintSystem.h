@@ -52,6 +52,9 @@ private:
         while (httpUpdate(link) == HTTP_STATUS_CONTINUE) {
         }
         if (httpGetExpect(link) == HTTP_STATUS_CONTINUE) httpWriteResponse(link, HTTP_STATUS_CONTINUE);
+        // The library waits a second for what follows the head. On a busy computer that is too short.
+        while (!FEnds && !httpWait(link, 50)) {
+        }
         ipp_t* const request = ippNew();
         for (ipp_state_t state = IPP_STATE_IDLE; state != IPP_STATE_DATA && state != IPP_STATE_ERROR;)
             state = ippRead(link, request);
