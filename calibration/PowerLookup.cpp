@@ -72,14 +72,13 @@ struct TQJPower {
     double Power, ReceiverLevel, StepSize;
 };
 
-// None outside the table.
-std::optional<TQJPower> PowerAt(const std::vector<TQJv1PowerCalPoint>& table, double f) noexcept {
+// At a place in a table that has records. Outside it the nearest one counts: who follows a converter may come out a
+// little beyond.
+TQJPower PowerAt(const std::vector<TQJv1PowerCalPoint>& table, double f) noexcept {
+    f = Limit(f, table.front().Frequency, table.back().Frequency);
     const auto next = std::lower_bound(table.begin(), table.end(), f - SameFrequency,
                                        [](const TQJv1PowerCalPoint& point, double x) { return point.Frequency < x; });
-    if (next == table.end()) return std::nullopt;
-    if (next->Frequency <= f + SameFrequency)
-        return TQJPower{next->Code, next->Power, next->ReceiverLevel, next->StepSize};
-    if (next == table.begin()) return std::nullopt;
+    if (next->Frequency <= f + SameFrequency) return {next->Code, next->Power, next->ReceiverLevel, next->StepSize};
 
     // The two records may have been measured with neighbouring codes: the upper one is taken at the code of the lower.
     const TQJv1PowerCalPoint& lower = *(next - 1);
@@ -88,8 +87,7 @@ std::optional<TQJPower> PowerAt(const std::vector<TQJv1PowerCalPoint>& table, do
                                                    : next->ReceiverLevel;
     const double power = next->Power + (level - next->ReceiverLevel);
     const double t = (f - lower.Frequency) / (next->Frequency - lower.Frequency);
-    return TQJPower{lower.Code, std::lerp(lower.Power, power, t), std::lerp(lower.ReceiverLevel, level, t),
-                    lower.StepSize};
+    return {lower.Code, std::lerp(lower.Power, power, t), std::lerp(lower.ReceiverLevel, level, t), lower.StepSize};
 }
 
 }  // namespace
@@ -107,8 +105,9 @@ double TFactoryData::PowerCorrectionFactorAt(double f) const noexcept {
         const TPlace place = PlaceAt(PowerTable, f);
         return 1 / AmplitudeFactor(place.At(&TPowerCalPoint::ReceiverLevel) - place.At(&TPowerCalPoint::Power));
     }
-    const auto found = PowerAt(QJPowerTable, f);
-    return found ? 1 / AmplitudeFactor(found->ReceiverLevel - found->Power) : 1;
+    if (QJPowerTable.empty()) return 1;
+    const TQJPower found = PowerAt(QJPowerTable, f);
+    return 1 / AmplitudeFactor(found.ReceiverLevel - found.Power);
 }
 
 std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, double f) const noexcept {
@@ -127,15 +126,13 @@ std::optional<TSourceSetting> TFactoryData::SourcePowerSettingAt(double power, d
         return TSourceSetting{Limit(code, 0, MostLevelCode), AttenuatorCodeTable[attenuator]};
     }
     if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
-    const auto found = PowerAt(QJPowerTable, f);
-    if (!found) return std::nullopt;
-    const int steps = ToInt(std::floor((found->Power - power) / found->StepSize) + QJReferenceAttenuator);
-    return TSourceSetting{found->Code, Limit(steps, 0, MostQJAttenuator)};
+    const TQJPower found = PowerAt(QJPowerTable, f);
+    const int steps = ToInt(std::floor((found.Power - power) / found.StepSize) + QJReferenceAttenuator);
+    return TSourceSetting{found.Code, Limit(steps, 0, MostQJAttenuator)};
 }
 
 std::optional<double> TFactoryData::QJSourcePowerAt(double attenuator, double f) const noexcept {
     if (QJPowerTable.size() < LeastQJRecords) return std::nullopt;
-    const auto found = PowerAt(QJPowerTable, f);
-    if (!found) return std::nullopt;
-    return found->Power - (attenuator - QJReferenceAttenuator) * found->StepSize;
+    const TQJPower found = PowerAt(QJPowerTable, f);
+    return found.Power - (attenuator - QJReferenceAttenuator) * found.StepSize;
 }

@@ -105,11 +105,12 @@ TEST(FactoryData, TheFourPortSourceGivesAtLeastThePowerThatIsWanted) {
         ASSERT_NEAR(-20 * std::log10(data.PowerCorrectionFactorAt(f)), Gain(f), 0.02);
     }
     EXPECT_TRUE(data.SourcePowerSettingAt(0, 5500));
-    // The ends of the range as the synthesizers make them.
-    EXPECT_TRUE(data.SourcePowerSettingAt(0, 20 - 1e-7));
-    EXPECT_TRUE(data.SourcePowerSettingAt(0, 9500 + 1e-7));
-    EXPECT_FALSE(data.SourcePowerSettingAt(0, 19));
-    EXPECT_EQ(data.PowerCorrectionFactorAt(9600), 1);
+    // Who follows a converter may leave the range, where the source is much the same.
+    for (const auto& [beyond, end] : {std::pair(20 - 1e-7, 20.0), {19, 20}, {9500 + 1e-7, 9500}, {9600, 9500}}) {
+        EXPECT_EQ(data.SourcePowerSettingAt(-10, beyond), data.SourcePowerSettingAt(-10, end));
+        EXPECT_EQ(data.QJSourcePowerAt(50, beyond), data.QJSourcePowerAt(50, end));
+        EXPECT_EQ(data.PowerCorrectionFactorAt(beyond), data.PowerCorrectionFactorAt(end));
+    }
 }
 
 TEST(FactoryData, WithoutAPowerTableAnswersAreNeutral) {
@@ -124,6 +125,7 @@ TEST(FactoryData, WithoutAPowerTableAnswersAreNeutral) {
     data.SourcePowerSettingAt(0, 100);
 
     TFactoryData qj;
+    EXPECT_FALSE(qj.QJSourcePowerAt(2, 100));
     qj.QJPowerTable.resize(31);
     EXPECT_TRUE(qj.PowerCalFailed());
     EXPECT_FALSE(qj.SourcePowerSettingAt(0, 0));
