@@ -2,6 +2,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <ranges>
 #include <vector>
 
 #include "foundation/Files.h"
@@ -25,6 +26,24 @@ using namespace std::chrono_literals;
 constexpr double MostDeviation = 40;
 
 constexpr double MostPower = 3;  // that any source is rated for, dBm
+
+// The noise of a sensor looks like power, and some sensors have much of it. All points of a power sweep are one source
+// at one frequency: the weak ones follow from a stronger one, by what the receiver of the reference shows.
+void CorrectWeakLevels(TSourceLevels& levels) {
+    constexpr double sure = -20;     // dBm, with any sensor
+    constexpr double mostApart = 1;  // dB
+    auto strong = levels | std::views::filter([](const TSourceLevel& level) { return level.Power >= sure; });
+    if (strong.empty()) {
+        const auto apart = [](const TSourceLevel& level) { return level.Power - level.Receiver; };
+        const auto [least, most] = std::ranges::minmax(levels, {}, apart);
+        Require(apart(most) - apart(least) < mostApart,
+                QStringLiteral("The power sensor does not measure so little. Let the sweep go up to -15 dBm."));
+        return;
+    }
+    const TSourceLevel known = std::ranges::min(strong, {}, &TSourceLevel::Receiver);
+    for (TSourceLevel& level : levels)
+        if (level.Receiver < known.Receiver) level.Power = known.Power + level.Receiver - known.Receiver;
+}
 
 }  // namespace
 
@@ -135,9 +154,11 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
     CheckSource();
     frame->Disable(&TCorrectionSwitches::UserPowerCorrectionDisabled);
     TRange& range = frame->TemporaryCopy(view.Range());
+    const bool isPowerSweep = range.Settings().SweepMode == TSweepMode::POW;
     {
         const TRangeUpdate update(range);
-        range.SetIFBW(1000);
+        range.SetIFBW(isPowerSweep ? 100 : 1000);  // weak signals need narrow filters
+        range.SetSegmentListPower(false);
         range.SetPowerSlope(0);
         // What the source reaches easily at all points.
         double rated = MostPower;
@@ -145,12 +166,13 @@ QCoro::Task<bool> TCalibrator::UserPowerCalibrate() {
         range.SetOutputPower(std::min(0.0, rated - 2.5));
     }
     range.SetPowerMeasurement(true);
-    const TSourceLevels levels = co_await MeasureLevels(*frame, range, PowerTitle());
+    TSourceLevels levels = co_await MeasureLevels(*frame, range, PowerTitle());
     if (levels.empty()) co_return false;
     CheckSource();
 
+    if (isPowerSweep) CorrectWeakLevels(levels);
     for (int i = 0; i < range.PointCount(); ++i)
-        range.SetPointLevel(0, i, range.GetPointLevel(0, i) - FModule.Driver().PowerOfSteps(range, i));
+        range.SetPointLevel(0, i, levels[static_cast<size_t>(i)].Power - FModule.Driver().PowerOfSteps(range, i));
     TPowerAdjust table;
     table.BuildFromMeasurement(range);
     const auto near = [](const TPowerAdjPoint& point) { return std::abs(point.Adjustment) < MostDeviation; };

@@ -109,22 +109,37 @@ TEST(PowerCalibration, ChannelOfFourPortsSendsWhatItCan) {
     }
 }
 
-TEST(PowerCalibration, HoldsInOtherSweepsAsWell) {
+TEST(PowerCalibration, HoldsInPowerSweepsWhateverTheNoiseOfTheSensor) {
     constexpr auto change = [](double f) { return 2 - f / 400; };
-    TBench bench(0);
-    bench.ChangeSource(change);
-    TRange& range = bench.Model.Range;
-    range.SetPoints(31);
-    const auto calibratedPower = [&] {
-        EXPECT_EQ(bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()), "done");
-        EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
-        return bench.Analyzer.Source().Power;  // of the last point
-    };
-    range.SetSweepMode(TSweepMode::POW);
-    range.SetFixedFrequency(700);
-    range.SetStartPower(-50);
-    range.SetStopPower(-3.3);
-    EXPECT_NEAR(calibratedPower(), -3.3, 0.05);
+    constexpr double low = 2e-11, high = 5e-8;  // W
+    for (const int model : {0, 3}) {
+        SCOPED_TRACE(model);
+        TBench bench(model);
+        bench.ChangeSource(change);
+        TRange& range = bench.Model.Range;
+        range.SetPoints(31);
+        range.SetSweepMode(TSweepMode::POW);
+        range.SetFixedFrequency(700);
+        range.SetStartPower(-50);
+        range.SetStopPower(-3.3);
+        const auto calibrate = [&] { return bench.Run(bench.Procedures.Calibrator.UserPowerCalibrate()); };
+        const auto lastPower = [&](bool reverse) {
+            range.SetReverseScan(reverse);
+            EXPECT_TRUE(RunTask(bench.Model.Module.Wait.Wait({}, true)));
+            return bench.Analyzer.Source().Power;
+        };
+        for (const double noise : {low, high}) {
+            bench.Sensor->SetNoise(noise);
+            EXPECT_EQ(calibrate(), "done");
+            EXPECT_NEAR(lastPower(false), -3.3, 0.05);
+            EXPECT_NEAR(lastPower(true), -50, 0.1);
+        }
+        range.SetStopPower(-40);
+        EXPECT_THAT(calibrate(), testing::HasSubstr("so little"));
+        bench.Sensor->SetNoise(low);
+        EXPECT_EQ(calibrate(), "done");
+        EXPECT_NEAR(lastPower(true), -50, 0.1);
+    }
 }
 
 // The sensor, the table and the status bar go by the frequency at port 1.
