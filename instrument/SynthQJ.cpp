@@ -214,6 +214,9 @@ void TSynthQJ::FinishVcoCalibration() {
 
 std::shared_ptr<const TPointPlan> TSynthQJ::PlanStartupCalibration(double f) const {
     constexpr size_t pointsInMode = 30;
+    constexpr double step = 0.01;  // to one side, then to the other, further and further
+    for (int i = 1; IsDisturbed(MainDisturbed, -1, f) || IsDisturbed(AlternativeDisturbed, 1, f); ++i)
+        f += (i % 2 ? i : -i) * step;
     auto plan = std::make_shared<TPointPlan>();
     std::vector<TQJPointSetting> settings;
     for (const int ifMode : {0, 1})

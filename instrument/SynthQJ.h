@@ -95,7 +95,8 @@ public:
     void StoreVcoCode(int point, int code);
     void FinishVcoCalibration();
 
-    // The same frequency many times, half of them in each mode, so that the receivers can be compared.
+    // The same frequency many times, half of them in each mode, so that the receivers can be compared: the nearest one
+    // that both receive well.
     std::shared_ptr<const TPointPlan> PlanStartupCalibration(double f) const;
 
 protected:

@@ -96,7 +96,7 @@ private:
         }
         TCmdRequest frame = PointFrame(last, point, 0, 0);
         frame.SetByte(21, FPlanner.ConstantRF);
-        frame.SetByte(24, FPlanner.ConstantAtt);
+        frame.SetByte(24, MostAttenuatorCode);  // the search goes through all frequencies, whatever is connected
         FFrames.push_back(frame);
     }
 

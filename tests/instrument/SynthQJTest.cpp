@@ -63,6 +63,9 @@ TEST(SynthQJ, TheReceiverAvoidsItsOwnHarmonics) {
     synth.SetSettings(settings);
     EXPECT_EQ(modes({21.7, 21.85, 22.1, 22.3, 24.5, 25.0, 35, 5000}), "01101010");
     EXPECT_EQ(TSynthQJ(7).SelectIfMode(21.5), 1);
+    // Where the two are compared, both have to receive well.
+    for (const auto& [wanted, f] : {std::pair(20.0, 20.0), {21.7, 21.39}, {21.9, 22.2}, {24.5, 24.24}, {5000, 5000}})
+        EXPECT_NEAR(synth.PlanStartupCalibration(wanted)->Frequency.front(), f, 0.0101) << wanted;
 }
 
 TEST(SynthQJ, PointsAreWhereTheSignalReallyIs) {

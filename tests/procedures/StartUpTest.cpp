@@ -98,6 +98,23 @@ TEST_P(AnalyzerStart, BeginsAnewAfterALossOfTheLink) {
     ExpectGoodMeasurement();
 }
 
+// The ZM4800 family alone needs a signal of its own, to adjust its converters.
+TEST(PowerAtTheStart, IsNoMoreThanIsSet) {
+    for (const int model : {0, 3, 7, 9})
+        for (const bool off : {true, false}) {
+            SCOPED_TRACE(model);
+            TConnectedModel bench(model);
+            bench.Model.Range.SetOutputPower(-20);
+            bench.Scanner.SetDisableRFOut(off);
+            // The second time the source is as the first has left it.
+            for (int i = 0; i < 2; ++i) {
+                ASSERT_TRUE(bench.Connect());
+                bench.Scanner.CloseLink();
+            }
+            EXPECT_LT(bench.Analyzer.TakeStrongest().Power, model == 0 ? -9.7 : off ? -199 : -19.7);
+        }
+}
+
 namespace {
 
 // The model that compares its two intermediate frequencies, with nothing connected at the start.
@@ -160,6 +177,40 @@ TEST_F(OpenStart, PortsAreComparedOnHoldToo) {
     ASSERT_TRUE(WaitUntil([&] { return !Scanner.LacksResults() && Scanner.State() == TScannerState::Hold; }));
     EXPECT_TRUE(MeasuresRight(3));
     EXPECT_EQ(others, 0) << "it keeps what it holds";
+}
+
+// Down to the lowest frequencies. One of the two doesn't receive them all.
+TEST_F(OpenStart, PortsAreComparedInEachChannel) {
+    Analyzer.Connect(Duts::Line(500, 3), 1, 4);
+    for (const auto& [start, stop] : {std::pair(20.0, 20.1), {21.85, 22.15}, {20, 36}, {29.6, 29.7}}) {
+        SCOPED_TRACE(start);
+        Model.Module.Factory.AlternativeIfFactors = {1, 1, 1, 1};
+        Model.Range.SetStartFrequency(start);
+        Model.Range.SetStopFrequency(stop);
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
+        EXPECT_TRUE(MeasuresRight(4));
+    }
+}
+
+// What is beyond the range of a receiver reads the same at both frequencies.
+TEST_F(OpenStart, AnAmplifierIsComparedWhereItDoesNotOverload) {
+    Model.Range.SetOutputPower(-10);
+    ASSERT_TRUE(Sweep());
+    Analyzer.TakeStrongest();
+    const auto sweep = [&](const TDut& device) {
+        Analyzer.Connect(device, 1, 4);
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        EXPECT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
+    };
+    sweep(Duts::Chain(Duts::BandPass(1000, 300), Duts::Attenuator(-40)));
+    sweep(Duts::Line(500, 3));
+    EXPECT_TRUE(MeasuresRight(4));
+    EXPECT_LT(Analyzer.TakeStrongest().Power, -9.7);
+
+    Model.Module.Factory.AlternativeIfFactors[3] = 1;
+    sweep(Duts::Attenuator(-40));
+    EXPECT_EQ(Model.Module.Factory.AlternativeIfFactors[3], 1.0) << "it overloads everywhere";
 }
 
 // A person who has connected something wants to measure it at once.

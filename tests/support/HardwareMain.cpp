@@ -98,10 +98,11 @@ int main(int argc, char** argv) {
         {"damage",
          {"the factory data", [&](std::istream&) { analyzer.Device().SetMemory(0x1800, QByteArray(100, '\xFF')); }}},
         {"source",
-         {"what leaves the analyzer",
+         {"what leaves the analyzer, and the strongest since the last question",
           [&](std::istream&) {
-              const auto source = analyzer.Source();
-              std::cout << "port " << source.Port << ", " << source.Frequency << " MHz, " << source.Power << " dBm\n";
+              for (const auto& source : {analyzer.Source(), analyzer.TakeStrongest()})
+                  std::cout << "port " << source.Port << ", " << source.Frequency << " MHz, " << source.Power
+                            << " dBm\n";
           }}},
     };
     if (module) {

@@ -253,6 +253,7 @@ struct TSimulatedAnalyzer::TState {
             Queue.pop_front();
             answers += Execute(frame);
             if (Recording && ChangesSource(frame)) Sources.push_back(Source());
+            if (const TSource source = Source(); source.Power > Strongest.Power) Strongest = source;
             if (--FramesLeft == 0) Unplug();
             if (!Plugged) return {};
         }
@@ -388,6 +389,7 @@ struct TSimulatedAnalyzer::TState {
     TTuning Tuning;
     bool Recording = false;
     std::vector<TSource> Sources;
+    TSource Strongest;
     bool Standby;
     bool OverloadDetection = false, Overloaded = false;
     double Temperature = 31.5;
@@ -471,6 +473,11 @@ std::vector<TSimulatedAnalyzer::TSource> TSimulatedAnalyzer::TakeSources() {
     const std::lock_guard lock(FState->Mutex);
     FState->Recording = true;
     return std::exchange(FState->Sources, {});
+}
+
+TSimulatedAnalyzer::TSource TSimulatedAnalyzer::TakeStrongest() {
+    const std::lock_guard lock(FState->Mutex);
+    return std::exchange(FState->Strongest, {});
 }
 
 std::vector<std::string> TSimulatedAnalyzer::TakeComplaints() {

@@ -73,6 +73,8 @@ public:
     TSource Source() const;
     // What frames have made leave it since the last question. The first question begins the list.
     std::vector<TSource> TakeSources();
+    // The strongest signal that has left it at any moment since the last question.
+    TSource TakeStrongest();
     // Why points were noise since the last question. Only the first ones of many.
     std::vector<std::string> TakeComplaints();
 

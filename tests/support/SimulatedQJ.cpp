@@ -76,14 +76,23 @@ public:
         TTuning tuning;
         tuning.Port = frame.Byte(1) & 15;
         if (frame.Code() == FrameCode::ItemEnd) tuning.Port = 0;
-        if (FCalibrated >= 0 || tuning.Port > 1) return tuning;
+        if (tuning.Port > 1) return tuning;
         const TOscillator source = OscillatorAt(frame, 12), heterodyne = OscillatorAt(frame, 2);
+        if (FCalibrated >= 0) {
+            tuning.Source = source.Output;
+            tuning.Level = SourceLevel(frame.Byte(21), frame.Byte(24), source.Output);
+            return tuning;
+        }
         if (Locks(source, 0, "source")) tuning.Source = source.Output;
         const bool alternative = frame.Byte(7) & 0x80;
         if (frame.Byte(11) < 12)
             Complain("the heterodyne is too weak");
         else if (Locks(heterodyne, 1, "heterodyne"))
             tuning.Received = heterodyne.Output - (alternative ? 1.14 : 1.29);
+        if (HasTwoFilters() && HearsItself(tuning.Received, alternative ? 1.14 : 1.29)) {
+            Complain("the receivers hear themselves at " + std::to_string(tuning.Received) + " MHz");
+            tuning.Received = 0;
+        }
         tuning.Level = SourceLevel(frame.Byte(21), frame.Byte(24), source.Output);
 
         // Ways behind the mixers: reference, driven port, ports 3 and 4. The terms of the test set hold for the usual
@@ -123,6 +132,12 @@ public:
 private:
     // Only these tell the program how their filters differ; the others are built alike.
     bool HasTwoFilters() const { return FModelIndex == 9; }
+
+    // At odd multiples of the intermediate frequency, the low ones among them.
+    static bool HearsItself(double f, double intermediate) {
+        const double multiple = std::round((f / intermediate - 1) / 2) * 2 + 1;
+        return f > 20 && f < 36 && std::abs(f - multiple * intermediate) < 0.13;
+    }
 
     // The capacitor code that brings an oscillator to its frequency; beyond 0 to 183 the band doesn't reach it.
     double RightCode(const TOscillator& oscillator, int which) const {
