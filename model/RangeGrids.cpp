@@ -39,9 +39,11 @@ void TRange::ReplacePoints(std::shared_ptr<const TPointPlan> plan) {
     FPoints.Power.assign(FPoints.Frequency.size(), FSettings.OutputPower);
     FPoints.IFBW.assign(FPoints.Frequency.size(), FSettings.CommonIFBW);
     LimitFilters();
+    FPowerAdjust.reset();
     CurrentPoint = 0;
     FAverageCounter = 0;
     ++FPointsRevision;
     ++FFrameRevision;
     ++FDataRevision;
+    OnPointsBuilt();
 }

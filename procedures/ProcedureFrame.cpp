@@ -1,5 +1,6 @@
 #include "procedures/ProcedureFrame.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -159,9 +160,12 @@ TRange& TProcedureFrame::TemporaryRange() {
 
 TRange& TProcedureFrame::TemporaryCopy(const TRange& source) {
     TRange& range = FProcedure->Own(TRangeCopy(source));
+    if (const TPowerAdjust* const calibration = source.PowerAdjust())
+        range.OnPointsBuilt.Set([&range, table = *calibration] { range.BuildPowerAdjust(table); });
     const TRangeUpdate update(range);
     range.SetAverageEnabled(false);
-    range.SetSegmentListPower(false);
+    // Sweeps over powers or segments have powers of their own; this one is for whoever goes on with another type.
+    range.SetOutputPower(std::ranges::min(source.Points().Power));
     return range;
 }
 

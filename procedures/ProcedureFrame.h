@@ -51,7 +51,8 @@ public:
     ~TProcedureFrame();
 
     // What is measured: a range that lives as long as the frame, with the stimulus of a new channel or that of another
-    // range, without its averaging and powers by segment; or the range of a channel or of somebody else.
+    // range, without its averaging; or the range of a channel or of somebody else. A copy has the power calibration,
+    // too, and sends no more than its source, whatever points it is given.
     TRange& TemporaryRange();
     TRange& TemporaryCopy(const TRange& source);
     void UseRange(TRange& range);

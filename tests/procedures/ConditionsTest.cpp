@@ -7,6 +7,7 @@
 
 #include "calibration/CalibrationStream.h"
 #include "tests/procedures/Instrument.h"
+#include "tests/support/SimulatedModule.h"
 
 // What a reading depends on beside the settings of its channel: readings of two kinds never meet, neither in a standard
 // nor in a mean nor in a sweep. The device that is connected judges.
@@ -117,6 +118,48 @@ TEST_P(Conditions, MeansAndSweepsBeginAnewWithThem) {
         }
         ASSERT_TRUE(WaitUntil([&] { return Range.AverageCounter() == 1; }));
         EXPECT_LT(Error(), 0.01);
+    }
+}
+
+// Also where a segment has a power of its own, and when the person's table says that an amplifier follows.
+TEST_P(Conditions, AProcedureSendsNoMoreThanItsChannel) {
+    ASSERT_TRUE(Connect());
+    const TSimulatedModule module(Server, 3);
+    ASSERT_TRUE(WaitUntil([&] { return Procedures.ECal.IsConnected(); }));
+    TPowerAdjust table = TPowerAdjustOnRange(Range);
+    for (int i = 0; i < table.Count(); ++i) table.SetPointValue(i, 10);
+    Model.View.PowerAdjust() = table;
+    Model.View.UpdatePowerCorrectionState();
+    Range.SetSweepMode(TSweepMode::SEGM);
+    Range.SetSegmentStop(0, 800);
+    Range.SetSegmentStart(0, 100);
+    Range.SetSegmentListPower(true);
+    Range.SetSegmentPower(0, -7);
+    ASSERT_TRUE(Sweep());
+
+    TCalibrator& calibrator = Procedures.Calibrator;
+    const std::pair<const char*, std::function<void()>> procedures[] = {
+        {"standard", [&] { EXPECT_TRUE(Measure(TStdSlot::Open)); }},
+        {"port extension", [&] { EXPECT_TRUE(RunTask(calibrator.AutoExtension.Measure(TExtStandard::Open))); }},
+        {"module",
+         [&] {
+             Analyzer.Connect(module.Ports("AB"), 1, Receiver() + 1);
+             EXPECT_TRUE(RunTask(Procedures.ECal.PerformAutoOrientation(Receiver(), 0)));
+         }},
+        {"converter",
+         [&] {
+             Analyzer.Connect(Duts::Mixer(100.01, 7), 1, Receiver() + 1);
+             Range.SetFOMOffset(1, 100);
+             Range.SetFOMAdjustPort(1);
+             Range.SetFOMAdjust(true);
+             Range.SetFOMState(true);
+             EXPECT_TRUE(RunTask(calibrator.FrequencyOffsetAdjust(&Range)));
+         }},
+    };
+    for (const auto& [name, run] : procedures) {
+        Analyzer.TakeStrongest();
+        run();
+        EXPECT_NEAR(Analyzer.TakeStrongest().Power, -17, 0.3) << name;
     }
 }
 

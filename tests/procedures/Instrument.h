@@ -9,7 +9,6 @@
 // The program without its window, and an analyzer that behaves like hardware.
 struct TConnectedModel {
     explicit TConnectedModel(int modelIndex) : Analyzer(Server, modelIndex), Model(modelIndex) {
-        Server.Attach(Model.Instrument.Device);
         RunTask(Model.Instrument.SyntZM4800.BuildTables());
         Scanner.SetTriggerMode(TTriggerMode::Hold);
     }
@@ -25,10 +24,15 @@ struct TConnectedModel {
     // A complete sweep of the active channel.
     bool Sweep() { return RunTask(Model.Module.Wait.Wait({}, true)); }
 
+    TChannels& Attach() {
+        Server.Attach(Model.Instrument.Device);
+        return Model.Channels;
+    }
+
     TFakeUsbServer Server{-1};
     TSimulatedAnalyzer Analyzer;
     TModel Model;
-    TProcedures Procedures{Model.Channels};
+    TProcedures Procedures{Attach()};
     TScanner& Scanner = Model.Module.Scanner;
 };
 
