@@ -14,19 +14,18 @@ namespace {
 
 constexpr qsizetype PointSize = 12;
 
+// Another model may have measured it, at places where this one doesn't get.
 template <class TSettings, class F>
 void ForEachSetting(TSettings& s, const TInstrument& instrument, F visit) {
     const TRangeSettings def = DefaultRangeSettings(instrument);
-    const TBounds frequencies{instrument.DeviceMinFrequency(), instrument.DeviceMaxFrequency()};
-    const TBounds powers{instrument.DeviceMinPower(), instrument.DeviceMaxPower()};
     visit(QStringLiteral("SweepMode"), s.SweepMode, def.SweepMode, TBounds{0, 5});
-    visit(QStringLiteral("MinFrequency"), s.MinFrequency, def.MinFrequency, frequencies);
-    visit(QStringLiteral("MaxFrequency"), s.MaxFrequency, def.MaxFrequency, frequencies);
-    visit(QStringLiteral("OutputPower"), s.OutputPower, def.OutputPower, powers);
-    visit(QStringLiteral("MinPower"), s.MinPower, def.MinPower, powers);
-    visit(QStringLiteral("MaxPower"), s.MaxPower, def.MaxPower, powers);
-    visit(QStringLiteral("FixedFreq"), s.FixedFreq, def.FixedFreq, frequencies);
-    visit(QStringLiteral("VVMFrequency"), s.VVMFrequency, def.VVMFrequency, frequencies);
+    visit.OfModel(QStringLiteral("MinFrequency"), s.MinFrequency, def.MinFrequency, AnyValue);
+    visit.OfModel(QStringLiteral("MaxFrequency"), s.MaxFrequency, def.MaxFrequency, AnyValue);
+    visit.OfModel(QStringLiteral("OutputPower"), s.OutputPower, def.OutputPower, AnyValue);
+    visit.OfModel(QStringLiteral("MinPower"), s.MinPower, def.MinPower, AnyValue);
+    visit.OfModel(QStringLiteral("MaxPower"), s.MaxPower, def.MaxPower, AnyValue);
+    visit.OfModel(QStringLiteral("FixedFreq"), s.FixedFreq, def.FixedFreq, AnyValue);
+    visit.OfModel(QStringLiteral("VVMFrequency"), s.VVMFrequency, def.VVMFrequency, AnyValue);
     visit(QStringLiteral("FOMState"), s.FOMState, def.FOMState, AnyValue);
 }
 
@@ -86,14 +85,14 @@ void TMemoRange::SetPointValue(int i, TComplex value) noexcept {
 void TMemoRange::SaveState(TFastIni& ini, const QString& section, const TRangeSettings& channel) const {
     ForEachSetting(FSettings, *FInstrument, TSettingWriter{ini, section});
     ForEachImpedance(FSettings, channel, TSettingWriter{ini, section});
-    WriteSegments(ini, section, FSettings.Segments, *FInstrument);
+    WriteSegments(ini, section, FSettings.Segments);
 }
 
 void TMemoRange::LoadState(const TFastIni& ini, const QString& section) {
     ForEachSetting(FSettings, *FInstrument, TSettingReader{ini, section});
     ForEachImpedance(FSettings, TRangeSettings(FSettings), TSettingReader{ini, section});
     FSettings.MaxFrequency = std::max(FSettings.MaxFrequency, FSettings.MinFrequency);
-    FSettings.Segments = ReadSegments(ini, section, *FInstrument);
+    FSettings.Segments = ReadSegments(ini, section, *FInstrument, true);
 }
 
 QByteArray TMemoRange::WriteToStream() const {

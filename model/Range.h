@@ -306,6 +306,10 @@ public:
     // Values outside their limits are limited. One new list, one OnChange. Returns the files of fixture networks that
     // cannot be read: those networks are off now, and their names stay.
     QStringList LoadRangeState(const TFastIni& ini, const QString& section);
+    // Whether the sweep goes where the state says: another model may not get there.
+    bool SweepsAsSaved(const TFastIni& ini, const QString& section) const;
+    // The same for its power: another model may not send as little.
+    bool SendsMoreThanSaved(const TFastIni& ini, const QString& section) const;
 
     // The measured values as a block of state files: nothing before there is a whole sweep. A block for another number
     // of points is refused. From corrected values the results follow as from measured ones; results stay as they were

@@ -208,7 +208,7 @@ void TRange::SaveSegmentFile(const QString& name) const {
     ini.WriteBool(FileSection, ListIFBWKey, FSettings.SegmentListIFBW);
     ini.WriteBool(FileSection, ListDelayKey, FSettings.SegmentListDelay);
     ini.WriteBool(FileSection, CenterKey, FSettings.SegmentCenterPriority);
-    WriteSegments(ini, FileSection, FSettings.Segments, Instrument());
+    WriteSegments(ini, FileSection, FSettings.Segments);
     ini.UpdateFile();
 }
 

@@ -25,13 +25,13 @@ void ForEachSetting(int part, TSettings& s, const TInstrument& instrument, F vis
         visit(QStringLiteral("SweepMode"), s.SweepMode, def.SweepMode, TBounds{0, 5});
         visit(QStringLiteral("CommonIFBW"), s.CommonIFBW, def.CommonIFBW,
               TBounds{0, 0.0 + instrument.ChannelIFBWTable().back()});
-        visit(QStringLiteral("MinFrequency"), s.MinFrequency, def.MinFrequency, frequencies);
-        visit(QStringLiteral("MaxFrequency"), s.MaxFrequency, def.MaxFrequency, frequencies);
-        visit(QStringLiteral("OutputPower"), s.OutputPower, def.OutputPower, powers);
+        visit.OfModel(QStringLiteral("MinFrequency"), s.MinFrequency, def.MinFrequency, frequencies);
+        visit.OfModel(QStringLiteral("MaxFrequency"), s.MaxFrequency, def.MaxFrequency, frequencies);
+        visit.OfModel(QStringLiteral("OutputPower"), s.OutputPower, def.OutputPower, powers);
         visit(QStringLiteral("PowerSlope"), s.PowerSlope, def.PowerSlope, TBounds{0, 2});
-        visit(QStringLiteral("MinPower"), s.MinPower, def.MinPower, powers);
-        visit(QStringLiteral("MaxPower"), s.MaxPower, def.MaxPower, powers);
-        visit(QStringLiteral("FixedFreq"), s.FixedFreq, def.FixedFreq, frequencies);
+        visit.OfModel(QStringLiteral("MinPower"), s.MinPower, def.MinPower, powers);
+        visit.OfModel(QStringLiteral("MaxPower"), s.MaxPower, def.MaxPower, powers);
+        visit.OfModel(QStringLiteral("FixedFreq"), s.FixedFreq, def.FixedFreq, frequencies);
         visit(QStringLiteral("CommonDelay"), s.CommonDelay, def.CommonDelay, TBounds{0, MostDelay});
         visit(QStringLiteral("FOMState"), s.FOMState, def.FOMState, AnyValue);
         // SetPortStartFrequency goes beyond the limits of the single setters.
@@ -76,7 +76,7 @@ void ForEachSetting(int part, TSettings& s, const TInstrument& instrument, F vis
     visit(QStringLiteral("FreqCenterPriority"), s.FreqCenterPriority, def.FreqCenterPriority, AnyValue);
     visit(QStringLiteral("ReverseScan"), s.ReverseScan, def.ReverseScan, AnyValue);
     visit(QStringLiteral("VVMMeasMode"), s.VVMMeasMode, def.VVMMeasMode, TBounds{0, 3});
-    visit(QStringLiteral("VVMFrequency"), s.VVMFrequency, def.VVMFrequency, frequencies);
+    visit.OfModel(QStringLiteral("VVMFrequency"), s.VVMFrequency, def.VVMFrequency, frequencies);
 }
 
 }  // namespace
@@ -96,8 +96,42 @@ TRangeSettings DefaultRangeSettings(const TInstrument& instrument) {
 void TRange::SaveRangeState(TFastIni& ini, const QString& section) const {
     const TSettingWriter write{ini, section};
     ForEachSetting(0, FSettings, Instrument(), write);
-    WriteSegments(ini, section, FSettings.Segments, Instrument());
+    WriteSegments(ini, section, FSettings.Segments);
     ForEachSetting(1, FSettings, Instrument(), write);
+}
+
+// Of a sweep, its ends are enough.
+bool TRange::SweepsAsSaved(const TFastIni& ini, const QString& section) const {
+    const auto isSaved = [&](const QString& key, double value) { return ini.ReadFloat(section, key, value) == value; };
+    const TRangeSettings& s = FSettings;
+    switch (s.SweepMode) {
+        case TSweepMode::VVM:
+            return isSaved(QStringLiteral("VVMFrequency"), s.VVMFrequency);
+        case TSweepMode::POW:
+            return isSaved(QStringLiteral("FixedFreq"), s.FixedFreq) &&
+                   isSaved(QStringLiteral("MinPower"), s.MinPower) && isSaved(QStringLiteral("MaxPower"), s.MaxPower);
+        case TSweepMode::SEGM:
+            return isSaved(QStringLiteral("SegmentStart0"), s.Segments.front().Start) &&
+                   isSaved(QStringLiteral("SegmentStop%1").arg(s.Segments.size() - 1), s.Segments.back().Stop);
+        case TSweepMode::LIN:
+        case TSweepMode::LOG:
+        case TSweepMode::Service:
+            break;
+    }
+    return isSaved(QStringLiteral("MinFrequency"), s.MinFrequency) &&
+           isSaved(QStringLiteral("MaxFrequency"), s.MaxFrequency);
+}
+
+bool TRange::SendsMoreThanSaved(const TFastIni& ini, const QString& section) const {
+    const auto isRaised = [&](const QString& key, double value) { return ini.ReadFloat(section, key, value) < value; };
+    const TRangeSettings& s = FSettings;
+    if (s.SweepMode == TSweepMode::POW)
+        return isRaised(QStringLiteral("MinPower"), s.MinPower) || isRaised(QStringLiteral("MaxPower"), s.MaxPower);
+    if (s.SweepMode != TSweepMode::SEGM || !s.SegmentListPower)
+        return isRaised(QStringLiteral("OutputPower"), s.OutputPower);
+    for (size_t b = 0; b < s.Segments.size(); ++b)
+        if (isRaised(QStringLiteral("SegmentOutPower%1").arg(b), s.Segments[b].OutPower)) return true;
+    return false;
 }
 
 QStringList TRange::LoadRangeState(const TFastIni& ini, const QString& section) {

@@ -28,7 +28,9 @@ TSegment DefaultSegment(const TInstrument& instrument);
 // Sum of the points of all rows; a table from a file may hold more than a channel can.
 int64_t SegmentPointsTotal(const TSegments& segments) noexcept;
 
-// Segment keys of a channel, of a memory trace and of segment files. Values equal to the default row are left out.
-// What is read is brought inside the limits of the analyzer, without rounding; the order of the rows is kept.
-void WriteSegments(TFastIni& ini, const QString& section, const TSegments& segments, const TInstrument& instrument);
-TSegments ReadSegments(const TFastIni& ini, const QString& section, const TInstrument& instrument);
+// Segment keys of a channel, of a memory trace and of segment files. Values equal to the default row are left out, but
+// for frequencies and powers: there each model has its own. What is read is brought inside the limits of the analyzer,
+// without rounding; the order of the rows is kept. `anywhere`: but for the frequencies, at which somebody has measured.
+void WriteSegments(TFastIni& ini, const QString& section, const TSegments& segments);
+TSegments ReadSegments(const TFastIni& ini, const QString& section, const TInstrument& instrument,
+                       bool anywhere = false);

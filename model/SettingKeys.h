@@ -6,7 +6,8 @@
 #include "foundation/TextConversions.h"
 
 // Settings as keys of a file, each absent while it has its default. One list of keys serves both ways: it is called
-// with a writer or with a reader.
+// with a writer or with a reader. A key whose default depends on the model of the analyzer goes to OfModel: it is
+// always there, or the file would mean something else to another model.
 
 // What a reader limits numbers to. An enumeration outside of it takes its default.
 struct TBounds {
@@ -34,6 +35,7 @@ struct TSettingWriter {
     void operator()(const QString& key, const QString& value, const QString& def, TBounds) const {
         IniWriteStringIfNotDefault(Ini, Section, key, value, def);
     }
+    void OfModel(const QString& key, double value, double, TBounds) const { Ini.WriteFloat(Section, key, value); }
     template <class T>
     requires std::is_enum_v<T>
     void operator()(const QString& key, T value, T def, TBounds) const {
@@ -56,6 +58,9 @@ struct TSettingReader {
     }
     void operator()(const QString& key, QString& value, const QString& def, TBounds) const {
         value = Ini.ReadString(Section, key, def);
+    }
+    void OfModel(const QString& key, double& value, double def, TBounds bounds) const {
+        (*this)(key, value, def, bounds);
     }
     template <class T>
     requires std::is_enum_v<T>

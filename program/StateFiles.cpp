@@ -174,12 +174,17 @@ void TStateFiles::Apply(TFastIni& ini) {
         attenuators[i] = std::clamp(ini.ReadInteger(Section, AttenuatorKeys[i], 0), 0, 3);
     if (std::exchange(receivers.PortAtt, attenuators) != attenuators)
         FProgram.Instrument.SynthQJ.ApplySettings(receivers);
+    const TScanner& scanner = FProgram.ScannerModule.Scanner;
+    const bool wasOff = scanner.DisableRFOut();
     QStringList missing;
     for (int i = 0; i < MaxChannelCount; ++i)
         missing += channels.ChannelView(i)->LoadChannelState(ini, ChannelSection(i), FSaveType, retain);
     channels.UpdateAllPowerCorrectionStates();
     OnChange();
     RequireFixtures(missing);
+    if (scanner.DisableRFOut() != wasOff)
+        throw TFileError(TranslateText(
+            QStringLiteral("The output is off: this analyzer cannot send as little power as the state wants.")));
 }
 
 QCoro::Task<> TStateFiles::Preset() {

@@ -117,6 +117,7 @@ QStringList TRangeView::LoadChannelState(const TFastIni& ini, const QString& sec
     const QByteArray table = HasCalibration(type) ? ini.ReadBinaryStream(section, keys.PowerAdjust) : QByteArray();
     if (!table.isEmpty()) FPowerAdjust.ReadFromStream(table);
     const QStringList missing = FRange->LoadRangeState(ini, RangeSection(section));
+    if (FRange->SendsMoreThanSaved(ini, RangeSection(section))) Scanner().SetDisableRFOut(true);
     if (!table.isEmpty())
         FPowerAdjust.SetPowers({ini.ReadFloat(section, AdjustMinPowerKey, FRange->Settings().MinPower),
                                 ini.ReadFloat(section, AdjustMaxPowerKey, FRange->Settings().MaxPower)});
@@ -133,8 +134,9 @@ QStringList TRangeView::LoadChannelState(const TFastIni& ini, const QString& sec
         return FRange->ReadPointData(ini.ReadBinaryStream(section, key), kind);
     };
     // Another sweep would replace what was saved.
-    if (HasData(type) && (read(keys.CorrectedData, TPointValues::Corrected) ||
-                          (!IsFourPort() && read(ResultsKey, TPointValues::Results))))
+    if (HasData(type) && FRange->SweepsAsSaved(ini, RangeSection(section)) &&
+        (read(keys.CorrectedData, TPointValues::Corrected) ||
+         (!IsFourPort() && read(ResultsKey, TPointValues::Results))))
         Scanner().SetTriggerMode(TTriggerMode::Hold);
 
     FSettings.VVMRefEnabled = ini.ReadBool(section, ReferenceOnKey, false);

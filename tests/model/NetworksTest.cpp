@@ -272,7 +272,6 @@ TEST(MemoRange, KeepsTheStimulusInItsOwnKeys) {
     TFastIni ini;
     const auto section = QStringLiteral("Memory");
     memory.SaveState(ini, section, range.Settings());
-    EXPECT_EQ(ini.ReadSectionValues(section).size(), 3);
     range.SetSweepMode(TSweepMode::LIN);
     TMemoRange other(range, TMeasMode::S11, 0, 0);
     other.LoadState(ini, section);

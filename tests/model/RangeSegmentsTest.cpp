@@ -158,7 +158,7 @@ TEST(RangeSegments, DamagedTablesBecomeLegal) {
 
     // Out of order and with too many points in all: kept, the list ends where the channel does.
     TFastIni ini;
-    WriteSegments(ini, Section, {{600, 700, 16000}, {100, 200, 16000}}, channel.Instrument);
+    WriteSegments(ini, Section, {{600, 700, 16000}, {100, 200, 16000}});
     ini.WriteInteger(Section, QStringLiteral("SweepMode"), 4);
     channel.Range->LoadRangeState(ini, Section);
     EXPECT_EQ(channel.Range->PointCount(), 16001);

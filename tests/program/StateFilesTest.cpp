@@ -113,6 +113,25 @@ TEST(StateFiles, AFileThatIsNoStateChangesNothing) {
     EXPECT_EQ(program.Range.PointCount(), 77);
 }
 
+// Two-port models send less than four-port ones can.
+TEST(StateFiles, BringNoMorePowerThanTheySay) {
+    TMeasuringProgram program(9);
+    const auto recall = [&](const QByteArray& power) {
+        WriteFile(u"power.cfg"_s, "[RangeView0Range]\r\nNPoints=51\r\n" + power);
+        program.Program.StateFiles.ReadState(u"power"_s);
+    };
+    recall("OutputPower=-10\r\nMinPower=-55\r\n");
+    EXPECT_FALSE(program.Module.Scanner.DisableRFOut());
+    for (const char* const power : {"OutputPower=-40\r\n", "SweepMode=5\r\nMinPower=-55\r\n",
+                                    "SweepMode=4\r\nSegmentListPower=1\r\nSegmentOutPower0=-21\r\n"}) {
+        program.Program.StateFiles.ReadState({});
+        EXPECT_FALSE(program.Module.Scanner.DisableRFOut());
+        EXPECT_THROW(recall(power), TFileError) << power;
+        EXPECT_TRUE(program.Module.Scanner.DisableRFOut()) << power;
+        EXPECT_EQ(program.Range.Settings().NPoints, 51) << "all else is there";
+    }
+}
+
 // All else is there, and the fixture is back when its file is.
 TEST(StateFiles, AMissingFixtureIsOffAndNamed) {
     TMeasuringProgram program;
