@@ -4,7 +4,6 @@
 #include "commands/KitHandlers.h"
 #include "foundation/RemoteErrors.h"
 #include "program/Program.h"
-#include "sweep/ScannerModule.h"
 
 namespace {
 
@@ -53,9 +52,7 @@ void CalibrateFirstPort(TRemoteCall& call) {
 constexpr auto Ignore = OfChannel<[](TRangeView&) {}>;
 
 constexpr TMemberRow Rows[] = {
-    {"SENSe.CORRection.STATe",
-     OfProgram<[](TProgram& program) { return !program.ScannerModule.Switches.UserCorrectionDisabled; }>,
-     OfProgram<[](TProgram& program, bool on) { program.ScannerModule.Switches.UserCorrectionDisabled.Set(!on); }>},
+    {"SENSe.CORRection.STATe", OfChannel<&TRangeView::CorrectionOn>, OfChannel<&TRangeView::SwitchCorrection>},
     {"SENSe.CORRection.CLEar", OfChannel<&TRangeView::ClearCorrection>},
     {"SENSe.CORRection.IMPedance.INPut.MAGNitude", Of<KitsOf, &TCalKitsModule::SystemZ0>,
      Of<KitsOf, &TCalKitsModule::SetSystemZ0>},

@@ -31,7 +31,8 @@ struct TCalibration {
     TCalKitsModule Kits{Instrument};
     TFContainer Scanner{false};
     std::unique_ptr<TRange> Range{New<TRange>(&Scanner, Kits)};
-    TCalibr Calibr{Kits};
+    TCorrectionSwitches Switches;
+    TCalibr Calibr{Kits, Switches};
 };
 
 void Solve(benchmark::State& state, TCalMethod method) {

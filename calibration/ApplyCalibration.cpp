@@ -83,7 +83,7 @@ bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, bool rawAsTerms)
 
 bool TCalibr::ApplyCalibration(TCalMethod method, int r, int s, const TCalKit& kit, bool rawAsTerms) {
     if (!IsPair(r, s) || (IsForPath(method) && r == s) || !IsMeasured(method, r, s)) return false;
-    TCalRange terms = MethodsOn(FFrequencies, FSystemCorrected);
+    TCalRange terms = MethodsOn(FFrequencies, FSystemCorrected, FAnalyzer);
     const bool wasCalibrated = terms.GetCalType(s, s) != TCalMethod::None;
     for (const int receiver : Supersede(terms, method, r, s))
         for (const TStdSlot slot : {TStdSlot::Thru, TStdSlot::ThruMatch, TStdSlot::Isolation})

@@ -5,6 +5,7 @@
 #include <QDateTime>
 #include <QString>
 #include <functional>
+#include <optional>
 
 class TCalibr;
 
@@ -14,9 +15,10 @@ class TCalibr;
 QByteArray WriteCalibration(const TCalibr& calibr);
 // Makes the same block later, on any thread, whatever becomes of the calibration. None without calibration.
 std::function<QByteArray()> CalibrationWriter(const TCalibr& calibr);
-// Takes a block of any model, also those of instruments. False, and nothing has changed, when it is damaged. The serial
-// number of the analyzer is not in it.
-bool ReadCalibration(TCalibr& calibr, QByteArrayView block, uint32_t serial = 0);
+// Takes a block of any model, also those of instruments. False, and nothing has changed, when it is damaged. The
+// analyzer that was calibrated is not in it. Where nobody knows it, the block is one of a former program: these did not
+// tell either which readings the terms are for.
+bool ReadCalibration(TCalibr& calibr, QByteArrayView block, std::optional<uint32_t> analyzer = {});
 
 // Write nothing and return false without calibration: an old file stays. Throws TFileError.
 bool SaveCalibrationFile(const TCalibr& calibr, const QString& path);

@@ -9,10 +9,12 @@
 using enum TErrorTerm;
 
 void TCalibr::StageCoefficient(TErrorTerm term, std::span<const TComplex> values, const TRange& range) {
+    if (FStaged.SystemCorrected != SystemCorrection() || !MayBeSame(FStaged.Analyzer, Analyzer())) FStaged = {};
     const std::vector<double>& frequencies = range.Points().Frequency;
     const size_t count = std::min(values.size(), frequencies.size());
     FStaged.Frequencies.assign(frequencies.begin(), frequencies.begin() + static_cast<ptrdiff_t>(count));
-    FStaged.SystemCorrected = range.SystemCorrected;
+    FStaged.SystemCorrected = SystemCorrection();
+    FStaged.Analyzer = Analyzer();
     FStaged.Sweep = TCalOrigin(range);
     FStaged.Values[Index(term)].assign(values.begin(), values.begin() + static_cast<ptrdiff_t>(count));
     // All terms have as many points as the last one.
@@ -53,7 +55,7 @@ bool TCalibr::Import(const TStagedTerms& staged, TCalMethod method, int r, int s
     };
 
     if (!complete(method)) return false;
-    TCalRange terms = MethodsOn(staged.Frequencies, staged.SystemCorrected);
+    TCalRange terms = MethodsOn(staged.Frequencies, staged.SystemCorrected, staged.Analyzer);
     Supersede(terms, method, r, s);
     // A thru response leaves the port its own method. Terms that came along are for that.
     const TCalMethod ofPort = IsForPort(method) ? method : terms.GetCalType(s, s);

@@ -103,6 +103,6 @@ std::vector<double> Coefficient(const TRangeView& view, TErrorTerm term, uint32_
 
 TCalMethod CorrectionOf(const TMeasurement& trace) {
     const TRangeView& view = trace.View();
-    if (view.Channels().ScannerModule.Switches.UserCorrectionDisabled) return TCalMethod::None;
+    if (!view.CorrectionOn()) return TCalMethod::None;
     return view.Calibr().AppliedMethod(trace.Settings().RPort, trace.Settings().SPort);
 }

@@ -20,6 +20,8 @@ const QString RemotePortKey = QStringLiteral("RemoteUSBServerPort");
 const QString DefaultAddress = QStringLiteral("127.0.0.1");
 constexpr int DefaultPort = 3315;
 
+constexpr uint32_t EmulatedSerial = 100'000'000;  // those of instruments have eight digits
+
 }  // namespace
 
 void TDevice::LoadSettings(const TFastIni& settings) {
@@ -110,6 +112,10 @@ void TDevice::SetAnalyzerSerial(uint32_t serial) {
     FAnalyzerSerial = serial;
     OnChange();
     if (!ConnectedSerial || (serial != 0 && *ConnectedSerial != serial)) OnConnectWanted();
+}
+
+uint32_t TDevice::CorrectedSerial() const noexcept {
+    return FDemoMode ? EmulatedSerial : ConnectedSerial.value_or(LastSerial);
 }
 
 void TDevice::SetAlternateVendorId(bool on) noexcept {

@@ -96,6 +96,11 @@ extern const QString MakerName;
 // None for an index outside the table.
 TModelKind KindOfModel(int modelIndex) noexcept;
 
+// Whether two serial numbers may be those of one instrument. 0 is not known.
+constexpr bool MayBeSame(uint32_t serial, uint32_t other) noexcept {
+    return serial == 0 || other == 0 || serial == other;
+}
+
 // Which analyzer the program is set up for, how it is reached, and what it is called. Main thread only.
 class TDevice {
 public:
@@ -169,6 +174,10 @@ public:
     // The serial number of the connected instrument, 0 when it is not known; empty while not connected. The
     // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
+    uint32_t LastSerial = 0;  // what it was before the link was lost
+    // Whose corrections hold now: those of the connected instrument, or of the last one. 0 when it is not known. The
+    // emulated analyzer goes by a number that no instrument has.
+    uint32_t CorrectedSerial() const noexcept;
 
     TEvent<> OnChange;  // the model, the wanted analyzer, demo mode, or whether the state is kept
     // Another instrument is wanted than the present one, if there is one: the search for it begins anew.

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "instrument/Device.h"
 #include "model/Points.h"
 
 class TRange;
@@ -62,6 +63,13 @@ public:
     bool SystemCorrected() const noexcept { return FSystemCorrected; }
     void SetSystemCorrected(bool corrected) noexcept { FSystemCorrected = corrected; }
 
+    // The analyzer that the standards were measured with, as TDevice::CorrectedSerial names it; 0 when it is not known.
+    // It serves no other one, but a guest that somebody wants it for.
+    uint32_t Analyzer() const noexcept { return FAnalyzer; }
+    void SetAnalyzer(uint32_t serial) noexcept { FAnalyzer = serial; }
+    void SetGuest(uint32_t serial) noexcept { FGuest = serial; }
+    bool Serves(uint32_t serial) const noexcept { return MayBeSame(FAnalyzer, serial) || serial == FGuest; }
+
     // The last interval that begins at or below f, limited to the grid. Needs two points.
     int FindInterval(double f) const noexcept;
 
@@ -98,6 +106,7 @@ private:
     TPairColumns FPathTerm1{1}, FPathTerm2{0};
     std::array<std::array<TCalMethod, 2>, 4> FCalType{};
     bool FSystemCorrected = true;
+    uint32_t FAnalyzer = 0, FGuest = 0;
     mutable TOnOtherGrids FOnOtherGrids;
 };
 

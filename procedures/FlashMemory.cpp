@@ -78,7 +78,7 @@ private:
 };
 
 TFlashMemory::TFlashMemory(TProcedures& procedures)
-    : FactoryCalibr(procedures.Channels.ScannerModule.CalKitsModule),
+    : FactoryCalibr(procedures.Channels.ScannerModule.CalKitsModule, procedures.Channels.ScannerModule.Switches),
       FProcedures(procedures),
       FModule(procedures.Channels.ScannerModule),
       FOnTerms(FactoryCalibr.OnChange.Listen([this] {

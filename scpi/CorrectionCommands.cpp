@@ -5,15 +5,10 @@
 #include "program/Program.h"
 #include "scpi/Commands.h"
 #include "scpi/Session.h"
-#include "sweep/ScannerModule.h"
 
 using namespace ParamSpecs;
 
 namespace {
-
-void SetUserCorrection(TRangeView& view, bool on) {
-    view.Channels().ScannerModule.Switches.UserCorrectionDisabled.Set(!on);
-}
 
 // The losses of a port extension. The channel has one port selected for them, as on the soft keys.
 TRange& ExtensionOf(TRemoteCall& call) {
@@ -45,10 +40,8 @@ void AnswerType(TRemoteCall& call) {
 }
 
 constexpr TCommandRow Rows[] = {
-    {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<SetUserCorrection>},
-    {"SENSe#:CORRection:STATe?",
-     {},
-     OfChannel<[](TRangeView& view) { return !view.Channels().ScannerModule.Switches.UserCorrectionDisabled; }>},
+    {"SENSe#:CORRection:STATe", {Boolean}, OfChannel<&TRangeView::SwitchCorrection>},
+    {"SENSe#:CORRection:STATe?", {}, OfChannel<&TRangeView::CorrectionOn>},
     {"SENSe#:CORRection:CLEar", {}, OfChannel<&TRangeView::ClearCorrection>},
     {"SENSe:CORRection:IMPedance[:INPut][:MAGNitude]",
      {Ohms},

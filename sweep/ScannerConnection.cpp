@@ -115,6 +115,7 @@ void TScanner::OnThreadsDisconnected() {
     FReady = false;
     ResyncLink();
     OnSweepStart();
+    FModule.Instrument.Device.LastSerial = SerialNumber();
     FModule.Instrument.Device.ConnectedSerial.reset();
     FTemperature = 0;
     FLevelOverload = FPowerTrip = FPort1Overload = FPort2Overload = FSyncFail = FLastSyncFail = false;

@@ -1,3 +1,4 @@
+#include "instrument/Instrument.h"
 #include "model/Range.h"
 #include "sweep/Reduction.h"
 #include "sweep/ScannerModule.h"
@@ -12,8 +13,8 @@ bool IsThere(TComplex z) noexcept {
 }  // namespace
 
 bool IsUserCorrected(const TScannerModule& module, const TRange& range) noexcept {
-    return range.UserCalibration() && range.ApplyCorrections() && !module.Switches.UserCorrectionDisabled.Now() &&
-           !range.Settings().IsOffset();
+    return range.UserCalibration() && range.UserCalibration()->Serves(module.Instrument.Device.CorrectedSerial()) &&
+           range.ApplyCorrections() && !module.Switches.UserCorrectionDisabled.Now() && !range.Settings().IsOffset();
 }
 
 bool WantsSystemCorrection(const TScannerModule& module, const TRange& range) noexcept {

@@ -64,6 +64,10 @@ public:
     void OnRangeDataUpdated();
     void OnCalibrationChanged();
 
+    // Calibrations correct in all channels or in none. That of another analyzer does not, until somebody switches it on
+    // though all others are on already.
+    bool CorrectionOn() const;
+    void SwitchCorrection(bool on);
     TCorrectionState CorrectionState() const;
     TCorrectionState PowerCorrectionState() const;  // never None
     void UpdatePowerCorrectionState();
@@ -88,7 +92,7 @@ public:
     void SetEnableCableLoss(bool on);
 
     // The channel's section of a state file. `retain`: the present calibration stays. Loading returns the files of
-    // fixture networks that cannot be read.
+    // fixture networks that cannot be read. The output goes off when the analyzer cannot send as little as saved.
     void SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const;
     QStringList LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
     void ApplyRecalledState();

@@ -1,5 +1,6 @@
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <optional>
 
 #include "calibration/CalibrationStream.h"
 #include "foundation/FastIni.h"
@@ -27,7 +28,7 @@ const TFamilyKeys FourPortKeys = {QStringLiteral("CalDataQJv1"), QStringLiteral(
 // The powers that the table was measured at; only when the channel sweeps over others by now.
 const auto AdjustMinPowerKey = QStringLiteral("PowerAdjustMinPower");
 const auto AdjustMaxPowerKey = QStringLiteral("PowerAdjustMaxPower");
-const auto SerialKey = QStringLiteral("CalSerial");  // of the analyzer that was calibrated
+const auto SerialKey = QStringLiteral("CalSerial");  // of the analyzer that was calibrated; former programs wrote none
 // The results, of two ports. What they follow from is a key of its own: only when something was done to them.
 const auto ResultsKey = QStringLiteral("RangeData");
 const auto ReferenceOnKey = QStringLiteral("VVMRefEnabled");
@@ -77,7 +78,7 @@ void TRangeView::SaveChannelState(TFastIni& ini, const QString& section, TSaveTy
     if (HasCalibration(type))
         if (auto calibration = CalibrationWriter(FCalibr)) {
             ini.WriteBinaryStream(section, keys.Calibration, std::move(calibration));
-            IniWriteIntegerIfNotDefault(ini, section, SerialKey, static_cast<int>(FCalibr.Origin().Serial), 0);
+            ini.WriteInteger(section, SerialKey, static_cast<int>(FCalibr.CalRange()->Analyzer()));
         }
     if (HasCalibration(type) && FPowerAdjust.Valid()) {
         ini.WriteBinaryStream(section, keys.PowerAdjust, FPowerAdjust.WriteToStream());
@@ -124,9 +125,9 @@ QStringList TRangeView::LoadChannelState(const TFastIni& ini, const QString& sec
     // For the new points only.
     const QByteArray calibration =
         HasCalibration(type) ? ini.ReadBinaryStream(section, keys.Calibration) : QByteArray();
-    const auto serial = static_cast<uint32_t>(ini.ReadInteger(section, SerialKey, 0));
-    if (!ReadCalibration(FCalibr, calibration, serial) && !retain) FCalibr.ResetCalibration();
-    MeetAnalyzer();
+    std::optional<uint32_t> analyzer;
+    if (ini.ValueExists(section, SerialKey)) analyzer = static_cast<uint32_t>(ini.ReadInteger(section, SerialKey, 0));
+    if (!ReadCalibration(FCalibr, calibration, analyzer) && !retain) FCalibr.ResetCalibration();
     FTraceList->LoadFromIni(ini, section);
     ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
 

@@ -44,6 +44,7 @@ void TInstrumentStatus::Listen() {
     const TScannerModule& module = FMain.ScannerModule;
     const TScanner& scanner = module.Scanner;
     FListeners += scanner.OnReady.Listen(showConnection);
+    FListeners += scanner.OnReady.Listen(showSettings);
     FListeners += scanner.OnNotReady.Listen(showConnection);
     FListeners += scanner.OnLoading.Listen([this] { OnScannerLoading(); });
     FListeners += scanner.OnOverload.Listen([this] { OnOverload(); });
@@ -58,6 +59,7 @@ void TInstrumentStatus::Listen() {
     });
     FListeners += module.Switches.SystemCorrectionDisabled.OnChange.Listen(showSettings);
     FListeners += module.Switches.UserCorrectionDisabled.OnChange.Listen(showSettings);
+    FMain.KeyRefresh.AddViewSection(showSettings);  // a channel may have the calibration of another analyzer
     FListeners += FMain.Program.Procedures.Calibrator.OnChange.Listen(showSettings);  // it switches them, too
     FListeners += FMain.Instrument.SyntZM4800.OnChange.Listen(showSettings);
     FListeners += FMain.ViewProperties.OnChange.Listen(showSettings);
@@ -137,7 +139,7 @@ void TInstrumentStatus::ShowSettings() {
         bar.ShowPanel(panel, wanted ? TranslateText(text) : QString(), wanted);
     };
     warn(*bar.bSystemCorrectionOff, module.Switches.SystemCorrectionDisabled, QStringLiteral("System Correction Off"));
-    warn(*bar.bCorrectionOff, module.Switches.UserCorrectionDisabled, QStringLiteral("Correction Off"));
+    warn(*bar.bCorrectionOff, !FMain.Channels.ActiveChannelView().CorrectionOn(), QStringLiteral("Correction Off"));
     warn(*bar.bRFOff, scanner.DisableRFOut(), QStringLiteral("RF Off"));
     if (!scanner.DisableRFOut()) bar.HidePanel(*bar.bPowerTrip);
     warn(*bar.bUpdateOff, !FMain.ViewProperties.EnableUpdate(), QStringLiteral("Update Off"));

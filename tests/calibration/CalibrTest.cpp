@@ -67,7 +67,8 @@ struct TBench {
     TFContainer Scanner{false};
     std::unique_ptr<TRange> Range{New<TRange>(&Scanner, Kits)};
     TTestSet TestSet{4, -10, 3};
-    TCalibr Calibr{Kits};
+    TCorrectionSwitches Switches;
+    TCalibr Calibr{Kits, Switches};
     int Changes = 0, Applications = 0;
     TListener ForgetEvents, Applied;
 };
@@ -96,6 +97,35 @@ TEST(Calibr, FindsTheErrorsOfTheTestSet) {
         }
         EXPECT_EQ(bench.Labels(), model == 3 ? "S11 OP S21 OP " : "S11 OP S22 OP S31 OP S32 OP S41 OP S42 OP ");
     }
+}
+
+// Two instruments are never mixed, and what waits for one of them is there when it comes back.
+TEST(Calibr, BelongsToOneAnalyzer) {
+    TBench bench(9);
+    const auto connect = [&](uint32_t serial) { bench.Instrument.Device.ConnectedSerial = serial; };
+    const auto calibrate = [&](int port) {
+        return bench.Calibr.ApplyCalibration(TCalMethod::ShortResponse, port, port);
+    };
+    connect(1);
+    for (const int port : {0, 1}) bench.MeasureStandard(Short, port, port);
+    EXPECT_TRUE(calibrate(0));
+    connect(2);
+    EXPECT_FALSE(bench.Calibr.ServesAnalyzer());
+    EXPECT_FALSE(bench.Calibr.StandardDone(Short, 1, 1) || calibrate(1));
+    connect(0);
+    EXPECT_TRUE(bench.Calibr.ServesAnalyzer()) << "it may be the same one";
+    connect(1);
+    EXPECT_TRUE(calibrate(1));
+    EXPECT_EQ(bench.Labels(), "S11 RS S22 RS ");
+
+    bench.Calibr.StageCoefficient(TErrorTerm::ER, TComplexVector(21, 1), *bench.Range);
+    connect(2);
+    bench.Calibr.SelectMethod(0, 0, TCalMethod::ShortResponse);
+    bench.Calibr.StageCoefficient(TErrorTerm::ED, TComplexVector(21, 0), *bench.Range);
+    EXPECT_FALSE(bench.Calibr.SaveCoefficients());
+    bench.MeasureStandard(Short, 0, 0);
+    EXPECT_TRUE(calibrate(0));
+    EXPECT_EQ(bench.Labels(), "S11 RS ");
 }
 
 // Worked out by hand.

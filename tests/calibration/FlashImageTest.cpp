@@ -28,7 +28,8 @@ struct FlashImage : testing::TestWithParam<int> {
     TInstrument Instrument{GetParam()};
     const TModelFacts& Facts = Instrument.Device.Facts();
     TCalKitsModule Kits{Instrument};
-    TCalibr Calibr{Kits};
+    TCorrectionSwitches Switches;
+    TCalibr Calibr{Kits, Switches};
     TFactoryData Data;
     const QByteArray Memory = MakeSimulatedHardware(GetParam(), 1)->Memory(10203040);
     QByteArray Image;
@@ -49,7 +50,7 @@ TEST_P(FlashImage, IsWrittenAsItIsRead) {
 
     const QByteArray written = WriteFlashImage(Facts, header, Terms(), Data, Facts.Ports == 4 ? 33.5 : 31.5);
     EXPECT_EQ(NumberAt<uint32_t>(written, written.size() - 4), Crc32(written.chopped(4)));
-    TCalibr again(Kits);
+    TCalibr again(Kits, Switches);
     TFactoryData dataAgain;
     ReadFlashImage(Facts, written.chopped(4), again, dataAgain);
     ASSERT_TRUE(again.CalRange());

@@ -80,7 +80,7 @@ TEST_P(Conditions, ACalibrationHoldsHoweverTheSystemCorrectionIsSwitched) {
         // So it does from a file.
         const QByteArray file = WriteCalibration(Model.View.Calibr());
         Model.View.Calibr().ResetCalibration();
-        ASSERT_TRUE(ReadCalibration(Model.View.Calibr(), file));
+        ASSERT_TRUE(ReadCalibration(Model.View.Calibr(), file, 0));
         EXPECT_LT(ErrorOfASweep(), 0.01);
     }
     // Standards of two kinds don't make a calibration.
@@ -176,29 +176,6 @@ TEST_P(Conditions, AProcedureHasTheSourceWhateverTheVoltmeterShows) {
     Range.SetVVMMeasMode(TVVMMeasMode::S11);
     Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
     EXPECT_LT(ErrorOfASweep(), 0.01);
-}
-
-TEST_P(Conditions, ACalibrationIsForItsOwnAnalyzer) {
-    ASSERT_TRUE(Connect());
-    Calibrate();
-    ASSERT_TRUE(Measure(TStdSlot::Open));
-    Scanner.CloseLink();
-    Analyzer.Unplug();
-    const TCalibr& calibr = Model.View.Calibr();
-    {
-        TSimulatedAnalyzer other(Server, GetParam(), 2);
-        ASSERT_TRUE(Connect());
-        EXPECT_NE(Scanner.SerialNumber(), calibr.Origin().Serial);
-        EXPECT_TRUE(Switches.UserCorrectionDisabled) << "as the status bar says";
-        EXPECT_FALSE(calibr.HasStandardData(TStdSlot::Open, 0, 0));
-        Scanner.CloseLink();
-        other.Unplug();
-    }
-    Analyzer.PlugAgain();
-    ASSERT_TRUE(Connect());
-    Switches.UserCorrectionDisabled.Set(false);
-    Analyzer.Connect(Duts::Attenuator(6), 1, Receiver() + 1);
-    EXPECT_LT(ErrorOfASweep(), 0.01) << "its own has come back";
 }
 
 TEST_P(Conditions, AnAnalyzerThatStartsWithoutASignalAdjustsItself) {

@@ -63,6 +63,18 @@ TEST(CalibrationKeys, GuideThroughACalibration) {
         program.Press(u"btUserCorrection"_s);
         EXPECT_FALSE(TitleLine(trace).contains(u" OP "_s));
         EXPECT_EQ(program.Key(u"btUserCorrection"_s).SubCaption(), u"OFF"_s);
+
+        // That of another analyzer waits until somebody wants it.
+        program.Press(u"btUserCorrection"_s);
+        TCalRange terms = *calibr.CalRange();
+        terms.SetAnalyzer(7);
+        calibr.SetCalibration(terms, {});
+        for (const QString& state : {u"OFF"_s, u"ON"_s}) {
+            program.Refresh();
+            EXPECT_EQ(program.Key(u"btUserCorrection"_s).SubCaption(), state);
+            EXPECT_EQ(program.Window.BottomBar->bCorrectionOff->Text().isEmpty(), state == u"ON"_s);
+            program.Press(u"btUserCorrection"_s);
+        }
     }
 }
 

@@ -39,12 +39,13 @@ const std::vector<TGuide>& Guides() {
 void AddCalibrationKeys(TMainModule& main) {
     TKeyTables& keys = main.MainFrm.Keys;
     TCalibrator& calibrator = main.Program.Procedures.Calibrator;
-    TCorrectionSwitches& switches = main.ScannerModule.Switches;
     TCalKitsModule& kits = main.Program.CalKitsModule;
     const auto calibr = [&main]() -> TCalibr& { return main.Channels.ActiveChannelView().Calibr(); };
 
-    keys.HandleClick(u"btUserCorrectionClick"_s,
-                     [&switches](auto*) { switches.UserCorrectionDisabled.Set(!switches.UserCorrectionDisabled); });
+    keys.HandleClick(u"btUserCorrectionClick"_s, [&main](auto*) {
+        TRangeView& view = main.Channels.ActiveChannelView();
+        view.SwitchCorrection(!view.CorrectionOn());
+    });
     HandleValue(
         keys, u"btSystemZ0"_s, [&kits] { return kits.SystemZ0(); }, [&kits](double ohm) { kits.SetSystemZ0(ohm); });
 
@@ -93,9 +94,12 @@ void AddCalibrationKeys(TMainModule& main) {
             show.Choice(calibrator.PortSelection(), {bar});
     });
     main.KeyRefresh.Follow([&main] { main.KeyRefresh.RequestViewRefresh(); }, calibrator.OnChange);
-    main.KeyRefresh.Follow(
-        [&switches, &keys] { TKeyWriter(keys).OnOff(u"btUserCorrection"_s, !switches.UserCorrectionDisabled); },
-        switches.UserCorrectionDisabled.OnChange);
+    const auto showCorrection = [&main, &keys] {
+        TKeyWriter(keys).OnOff(u"btUserCorrection"_s, main.Channels.ActiveChannelView().CorrectionOn());
+    };
+    main.KeyRefresh.AddViewSection(showCorrection);
+    main.KeyRefresh.Follow(showCorrection, main.ScannerModule.Switches.UserCorrectionDisabled.OnChange,
+                           main.ScannerModule.Scanner.OnReady);
     main.KeyRefresh.Follow(
         [&kits, &keys] {
             for (const TGuide& guide : Guides())
