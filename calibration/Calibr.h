@@ -70,6 +70,7 @@ struct TCalOrigin {
 //
 // The calibration in force stays until another one is applied, imported or read. Standards that are measured meanwhile
 // don't touch it, also when they are never applied.
+//
 // A calibration holds for the readings that it was made of: those of one analyzer, with the system correction or
 // without. What comes from outside without telling that is for readings as the correction is switched now.
 class TCalibr {

@@ -296,7 +296,8 @@ public:
     void DeleteSegment(int b);  // the last one stays
     void ResetSegments();
 
-    // Segment files, .seg in the folder Segment. Saving throws TFileError.
+    // Segment files, .seg in the folder Segment. Saving throws TFileError. Loading returns false when there is none,
+    // and when the analyzer cannot send as little power as it wants: nothing has changed then.
     void SaveSegmentFile(const QString& name) const;
     bool LoadSegmentFile(const QString& name);
 

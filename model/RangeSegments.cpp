@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "foundation/Errors.h"
 #include "foundation/FastIni.h"
@@ -216,11 +217,14 @@ bool TRange::LoadSegmentFile(const QString& name) {
     try {
         const TFastIni ini(SegmentFileName(name));
         if (!ini.SectionExists(FileSection)) return false;
-        FSettings.SegmentListPower = ini.ReadBool(FileSection, ListPowerKey, false);
+        const bool powers = ini.ReadBool(FileSection, ListPowerKey, false);
+        TSegments segments = ReadSegments(ini, FileSection, Instrument());
+        if (powers && SendMoreThanSaved(segments, ini, FileSection)) return false;
+        FSettings.SegmentListPower = powers;
         FSettings.SegmentListIFBW = ini.ReadBool(FileSection, ListIFBWKey, false);
         FSettings.SegmentListDelay = ini.ReadBool(FileSection, ListDelayKey, false);
         FSettings.SegmentCenterPriority = ini.ReadBool(FileSection, CenterKey, false);
-        FSettings.Segments = ReadSegments(ini, FileSection, Instrument());
+        FSettings.Segments = std::move(segments);
     } catch (const TFileError&) {
         return false;
     }

@@ -127,11 +127,8 @@ bool TRange::SendsMoreThanSaved(const TFastIni& ini, const QString& section) con
     const TRangeSettings& s = FSettings;
     if (s.SweepMode == TSweepMode::POW)
         return isRaised(QStringLiteral("MinPower"), s.MinPower) || isRaised(QStringLiteral("MaxPower"), s.MaxPower);
-    if (s.SweepMode != TSweepMode::SEGM || !s.SegmentListPower)
-        return isRaised(QStringLiteral("OutputPower"), s.OutputPower);
-    for (size_t b = 0; b < s.Segments.size(); ++b)
-        if (isRaised(QStringLiteral("SegmentOutPower%1").arg(b), s.Segments[b].OutPower)) return true;
-    return false;
+    if (s.SweepMode == TSweepMode::SEGM && s.SegmentListPower) return SendMoreThanSaved(s.Segments, ini, section);
+    return isRaised(QStringLiteral("OutputPower"), s.OutputPower);
 }
 
 QStringList TRange::LoadRangeState(const TFastIni& ini, const QString& section) {

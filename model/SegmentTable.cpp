@@ -68,3 +68,9 @@ TSegments ReadSegments(const TFastIni& ini, const QString& section, const TInstr
     }
     return segments;
 }
+
+bool SendMoreThanSaved(const TSegments& segments, const TFastIni& ini, const QString& section) {
+    for (size_t b = 0; b < segments.size(); ++b)
+        if (ini.ReadFloat(section, PowerKey.arg(b), segments[b].OutPower) < segments[b].OutPower) return true;
+    return false;
+}

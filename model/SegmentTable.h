@@ -34,3 +34,5 @@ int64_t SegmentPointsTotal(const TSegments& segments) noexcept;
 void WriteSegments(TFastIni& ini, const QString& section, const TSegments& segments);
 TSegments ReadSegments(const TFastIni& ini, const QString& section, const TInstrument& instrument,
                        bool anywhere = false);
+// Whether a row that was read sends more than the file says: the analyzer cannot send as little.
+bool SendMoreThanSaved(const TSegments& segments, const TFastIni& ini, const QString& section);

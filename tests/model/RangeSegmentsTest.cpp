@@ -124,6 +124,16 @@ TEST(RangeSegments, TableComesBackFromItsFile) {
     EXPECT_FALSE(other.Range->Settings().SegmentListDelay);
 
     EXPECT_FALSE(other.Range->LoadSegmentFile(QStringLiteral("none")));
+
+    // Another model may not send as little.
+    TChannel strong(9);
+    for (const bool powers : {false, true}) {
+        range.SetSegmentPower(0, -40);
+        range.SetSegmentListPower(powers);
+        range.SaveSegmentFile(name);
+        EXPECT_EQ(strong.Range->LoadSegmentFile(name), !powers);
+        EXPECT_FALSE(strong.Range->Settings().SegmentListPower);
+    }
     EXPECT_EQ(other.Changes, 2);
 }
 

@@ -38,7 +38,8 @@ void AddSegmentKeys(TMainModule& main) {
         TRange& edited = range();
         const QString name = AskFile(main.Program.FileKinds, TFileKind::Segment, filter, false);
         if (!name.isEmpty() && !edited.LoadSegmentFile(name))
-            throw TFileError(TranslateText(u"There is no segment table in the file"_s) + u'\n' + name);
+            throw TFileError(TranslateText(u"There is no segment table for this analyzer in the file"_s) + u'\n' +
+                             name);
     });
 
     main.KeyRefresh.AddRangeSection([=, &main, &keys] {
