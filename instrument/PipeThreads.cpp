@@ -20,15 +20,20 @@ void HurryThisThread() {
 }  // namespace
 
 TInThread::TInThread(std::shared_ptr<TAbstractUSBIO> device, int frameSize, std::function<void()> onReplies,
-                     std::function<void()> onFailure)
+                     std::function<void()> onFailure, uint16_t lastCounter)
     : FDevice(std::move(device)),
       FFrameSize(static_cast<size_t>(frameSize)),
       FOnReplies(std::move(onReplies)),
       FOnFailure(std::move(onFailure)),
+      FResyncCounter(lastCounter),
       FThread([this] { Execute(); }) {}
 
 void TInThread::Stop() {
-    FStopping = true;
+    {
+        const std::lock_guard lock(FLock);
+        FStopping = true;
+    }
+    FEchoCame.notify_all();
     FDevice->Stop();
     if (FThread.joinable()) FThread.join();
 }
@@ -69,7 +74,7 @@ void TOutThread::Execute() {
     HurryThisThread();
     std::unique_lock lock(FLock);
     for (;;) {
-        FChanged.wait(lock, [this] { return FStopping || (FAnnounced == 0 && !FCommands.empty()); });
+        FChanged.wait(lock, [this] { return FStopping || (!FHeld && !FCommands.empty()); });
         FBatch.swap(FCommands);
         FDiscarded = false;
         while (FSent < FBatch.size() && !FDiscarded) {

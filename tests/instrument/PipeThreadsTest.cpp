@@ -38,9 +38,9 @@ struct TThreads {
           Writer(Device, [this] { ++Failed; }) {}
 
     void Resync() {
-        if (Writer.BeginResync(Reader.BeginResync()))
-            Writer.FinishResync(
-                [this](uint16_t counter) { return Device->VendorRequest(6, counter, 0, false, {}) >= 0; });
+        if (!Writer.BeginResync()) return;
+        const uint16_t counter = Reader.BeginResync();
+        Writer.FinishResync(counter, [&] { return Device->VendorRequest(6, counter, 0, false, {}) >= 0; });
     }
     // Waits for so many replies and returns their codes.
     std::vector<int> Codes(size_t count) {

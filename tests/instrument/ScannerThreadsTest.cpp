@@ -210,13 +210,70 @@ TEST_F(ScannerThreads, TellsThatAnAnalyzerRefusesItsFirmware) {
     EXPECT_EQ(link->Obstacle(), TObstacle::FirmwareRefused);
 }
 
-// Nothing else would tell of an instrument that has lost the marker.
+// Nothing else would tell of an instrument that has lost the marker, and clients that go on must not hide it.
 TEST_F(ScannerThreads, TellsOfSilenceAfterAResynchronisation) {
     const auto link = MakeConnectedLink();
     link->OnSilence.Set([&] { link->Disconnect(); });
     Server.Device().OnCommand([](const auto&) { return QByteArray(); });
+    const TStopwatch time;
+    EXPECT_TRUE(WaitUntil([&] {
+        link->ResyncLink();
+        return !link->Connected();
+    }));
+    EXPECT_NEAR(time.Seconds(), 10, 3);
+}
+
+// Once the next marker is announced, an instrument doesn't answer the last one any more. A client that changes settings
+// faster than it answers would keep it silent for ever.
+TEST_F(ScannerThreads, EachMarkerIsAnsweredBeforeTheNextOne) {
+    const auto link = MakeConnectedLink();
+    TFakeUsbDevice& device = Server.Device();
+    std::atomic<int> announced = 0, answered = 0, outrun = 0;
+    device.OnVendorRequest([&](const TFakeUsbDevice::TVendorRequest& request) {
+        if (request.Request == 6 && announced++ != answered) ++outrun;
+        return QByteArray();
+    });
+    device.OnCommand([&](const TCmdRequest& command) {
+        const QByteArray answer = device.Answer(command);
+        if (command.Code() != FrameCode::Resync) return answer;
+        Server.CallLater(20ms, [&, answer] {
+            ++answered;
+            device.SendAnswer(answer);
+        });
+        return QByteArray();
+    });
+    EXPECT_TRUE(WaitUntil([&] {
+        link->ResyncLink();
+        return answered >= 5;
+    }));
+    EXPECT_EQ(outrun, 0);
+    EXPECT_TRUE(WaitUntil([&] {
+        link->SendCommands(std::vector{Frame(1)});
+        return !Codes.empty();
+    }));
+}
+
+// An instrument that was given up and comes to itself again answers what it was told before.
+TEST_F(ScannerThreads, NothingArrivesFromTheLastConnection) {
+    const auto link = MakeConnectedLink();
+    TFakeUsbDevice& device = Server.Device();
+    std::atomic<int> held = 0;
+    QByteArray answers;
+    device.OnCommand([&](const TCmdRequest& command) {
+        answers += device.Answer(command);
+        ++held;
+        return QByteArray();
+    });
     link->ResyncLink();
-    EXPECT_TRUE(Comes("disconnected"));
+    link->SendCommands(std::vector{Frame(7)});
+    ASSERT_TRUE(WaitUntil([&] { return held == 2; }));
+    link->Disconnect();
+    ASSERT_TRUE(RunTask(link->Connect()));
+    device.OnCommand([&](const TCmdRequest& command) { return std::exchange(answers, {}) + device.Answer(command); });
+    link->ResyncLink();
+    link->SendCommands(std::vector{Frame(8)});
+    EXPECT_TRUE(WaitUntil([&] { return !Codes.empty() && Codes.back() == 8; }));
+    EXPECT_THAT(Codes, ElementsAre(8));
 }
 
 TEST_F(ScannerThreads, VendorRequestsReachTheDevice) {
@@ -248,7 +305,7 @@ TEST_F(ScannerThreads, ResynchronisesWithTheDevice) {
     const auto requests = device.TakeVendorRequests();
     ASSERT_FALSE(requests.empty());
     EXPECT_EQ(requests.back().Request, 6);
-    EXPECT_EQ(requests.back().Value, 2);
+    EXPECT_EQ(requests.back().Value, requests.front().Value) << "one marker is enough for both";
 
     device.OnVendorRequest([](const auto&) { return std::nullopt; });
     link->ResyncLink();
