@@ -18,7 +18,7 @@ TRange* TScanner::RangeOfItem(int item) noexcept {
 }
 
 void TScanner::RebuildScanList() {
-    FModule.Wait.Cancel();
+    if (!StartsUp()) FModule.Wait.Cancel();
 
     // Answers may be under way: they go on belonging to their channel, and are dropped when it is no longer listed.
     const TRange* const measured = RangeOfItem(FCurrentItem);
@@ -78,6 +78,7 @@ void TScanner::EnsureItem(TScanItem& item) {
 
 void TScanner::RebuildAll() {
     const TSweepRestart restart(*this);
+    FModule.Wait.Cancel();  // what a procedure measures is planned anew, too
     // A range tells its channel, which may take ranges away.
     const std::vector<TFObject*> all(Items().begin(), Items().end());
     for (TFObject* const object : all)
@@ -104,13 +105,13 @@ bool TScanner::Sweeps(const TRange& range) const noexcept {
 }
 
 void TScanner::Borrow(TSweepLoan& loan) {
-    StopSweep();
+    EndSweeps();
     FLoans.push_back(&loan);
     if (SourceOff()) SwitchSource(false);
 }
 
 void TScanner::Return(TSweepLoan& loan) {
-    StopSweep();
+    EndSweeps();
     std::erase(FLoans, &loan);
     if (SourceOff()) SwitchSource(false);
     if (!Borrowed()) FReturned.Fire();

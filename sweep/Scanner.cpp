@@ -54,8 +54,15 @@ bool TScanner::SweepComes() const noexcept {
     return Borrowed() || FState != TScannerState::Hold || FPreparing > 0;
 }
 
+// A procedure of the start-up measures. Nobody else knows of it, and without it the analyzer would measure nonsense from
+// then on: only the procedure itself and the loss of the link end its sweeps.
+bool TScanner::StartsUp() const noexcept {
+    return FConnected && !FReady && Borrowed();
+}
+
 void TScanner::StartSweep(const TRange* changed) {
     if (FRestarts > 0) return;  // it follows
+    if (StartsUp() && FItemPending) return;
     std::erase_if(FScanItems, [](const TScanItem& item) { return !item.Range; });
     const auto own = std::ranges::find(FScanItems, changed, &TScanItem::Range);
     const bool first = FTriggerMode != TTriggerMode::Continuous || own == FScanItems.end();
@@ -202,12 +209,17 @@ void TScanner::Trigger() {
 }
 
 void TScanner::StopSweep() {
+    if (!StartsUp()) EndSweeps();
+}
+
+void TScanner::EndSweeps() {
     BeginRun();
     if (FItemPending) ResyncLink();
     SetScannerState(TScannerState::Hold);
 }
 
 void TScanner::AbortSweep() {
+    if (StartsUp()) return;
     BeginRun();
     ResyncLink();
     SetScannerState(TScannerState::Hold);
@@ -263,6 +275,7 @@ QCoro::Task<bool> TScanner::WaitForState(TScannerState state) {
 
 TSweepRestart::TSweepRestart(TScanner& scanner, const TRange* changed) : FScanner(scanner), FChanged(changed) {
     ++scanner.FRestarts;
+    if (scanner.StartsUp()) return;
     scanner.BeginRun();
     // An instrument that waits for a trigger from outside has to hear of the change, too.
     if (scanner.FItemPending) scanner.ResyncLink();

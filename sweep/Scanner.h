@@ -229,6 +229,8 @@ private:
 
     // Scanner.cpp
     uint64_t BeginRun();
+    bool StartsUp() const noexcept;
+    void EndSweeps();
     void StartItem(int item, bool first = false);
     bool IsForProcedure() const noexcept;
     std::optional<int> ItemFrom(int item);

@@ -61,22 +61,31 @@ TEST_P(AnalyzerStart, MakesTheAnalyzerMeasure) {
 TEST_P(AnalyzerStart, EndsAndIsComplete) {
     if (FourPorts()) Analyzer.Connect(Duts::Random(4, 3), 1, 2, 3, 4);
     Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Ext);
-    // As many clients do it in their first second.
-    size_t sweeps = 0;
+    Analyzer.SetPointTime(std::chrono::microseconds(20));
     const std::function<void()> disturbances[] = {
+        [&] { Scanner.SetTriggerMode(TTriggerMode::Continuous); },
+        [&] { Scanner.SetTriggerMode(TTriggerMode::Hold); },
         [&] { Scanner.StopSweep(); },
+        [&] { Scanner.AbortSweep(); },
         [&] { EXPECT_FALSE(TProcedureFrame::Begin(Procedures, {})); },
-        [&] { Scanner.RebuildAll(); },
-        [&] { Model.Range.SetPoints(99); },
+        [&] { Model.Range.SetPoints(Model.Range.GetPoints() == 99 ? 98 : 99); },
+        [&] { Scanner.SetDisableRFOut(!Scanner.DisableRFOut()); },
+        [&] { Model.Channels.SetChannelLayout(Model.Channels.ChannelLayout() == 0 ? 1 : 0); },
     };
-    TListeners listeners;
-    listeners += Scanner.OnStateChange.Listen([&] {
-        if (Scanner.State() != TScannerState::Meas || sweeps == std::size(disturbances)) return;
-        // One of the sweeps ends in peace.
-        if (const size_t i = sweeps++; i != 2) CallOnMain([&, i] { disturbances[i](); });
+    int count = 0;
+    QTimer clients;
+    clients.callOnTimeout([&] {
+        if (Scanner.Ready()) return;
+        if (++count == 50) Scanner.RebuildAll();
+        disturbances[static_cast<size_t>(count) % std::size(disturbances)]();
     });
+    clients.start(1);
     ASSERT_TRUE(Connect());
-    listeners.End();
+    clients.stop();
+    Analyzer.SetPointTime({});
+    Scanner.SetTriggerMode(TTriggerMode::Hold);
+    Scanner.SetDisableRFOut(false);
+    Model.Channels.SetChannelLayout(0);
     Scanner.TriggerInput.SetTriggerSource(TTriggerSource::Int);
     ExpectGoodMeasurement();
 }
