@@ -37,8 +37,9 @@ public:
     TSlot<> OnSilence;         // for 10 s a resynchronisation has not been confirmed: the instrument sleeps or is lost
 
     // Finds an analyzer and connects to it, or loads the firmware of one that has none yet. False when connected or
-    // connecting already, and when nothing was found. Later arrivals of devices try again by themselves. After a
-    // connection has ended, analyzers that were attached beside that one are left alone until they were unplugged.
+    // connecting already, when nothing was found, and once the model has changed. Later arrivals of devices try again
+    // by themselves. After a connection has ended, analyzers that were attached beside that one are left alone until
+    // they were unplugged.
     QCoro::Task<bool> Connect();
     // What keeps the program from an analyzer, as the last search has found.
     TObstacle Obstacle() const noexcept;

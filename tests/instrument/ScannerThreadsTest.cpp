@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "foundation/FastIni.h"
 #include "foundation/Files.h"
 #include "foundation/Waits.h"
 #include "tests/support/FakeUsbServer.h"
@@ -103,15 +104,18 @@ TEST_F(ScannerThreads, TellsOfADisconnectionLater) {
     EXPECT_THAT(Events, ElementsAre("disconnected", "selected", "connected"));
 }
 
+// The program is about to start anew, and nothing in it knows the other model.
 TEST_F(ScannerThreads, AnotherModelChangesTheSettingsOnly) {
     Server.Plug(9);
-    const auto link = MakeLink();
+    auto link = MakeLink();
     EXPECT_TRUE(RunTask(link->Connect()));
     EXPECT_THAT(Events, ElementsAre("other model"));
     EXPECT_EQ(Settings.ModelIndex(), 9);
-    EXPECT_FALSE(link->Connected());
-    EXPECT_TRUE(RunTask(link->Connect()));
-    EXPECT_TRUE(link->Connected());
+    Server.Plug(9);
+    EXPECT_TRUE(WaitUntil([&] { return Changes > 0; }));
+    link = MakeLink();  // as for another serial number
+    EXPECT_FALSE(RunTask(link->Connect()));
+    EXPECT_THAT(Events, ElementsAre("other model"));
 }
 
 TEST_F(ScannerThreads, ConnectsToWhatArrives) {
@@ -131,7 +135,9 @@ TEST_F(ScannerThreads, ConnectsToWhatArrives) {
 
 TEST_F(ScannerThreads, LoadsTheFirmwareOfAnInstrumentThatWaitsForIt) {
     WriteWholeFile(DataFolder(u"Resources") + KnownDevices[11].DefaultFirmwareName, "0x01\r\n0x50\r\n");
-    Settings.SetModelIndex(11);
+    TFastIni settings;
+    settings.WriteInteger(QStringLiteral("Common"), QStringLiteral("ModelIndex"), 11);
+    Settings.LoadSettings(settings);
     Server.Plug(11, false);
     const auto link = MakeLink();
     EXPECT_TRUE(RunTask(link->Connect()));
@@ -316,9 +322,7 @@ TEST_F(ScannerThreads, ResynchronisesWithTheDevice) {
 TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
     Server.Plug(0);
     using TEventMember = TSlot<> TLink::*;
-    for (const TEventMember event : {&TLink::OnDeviceSelected, &TLink::OnConnected, &TLink::OnData,
-                                     &TLink::OnDisconnected, &TLink::OnModelChanged}) {
-        Settings.SetModelIndex(event == &TLink::OnModelChanged ? 3 : 0);
+    const auto destroyIn = [this](TEventMember event) {
         auto link = MakeLink();
         if (event == &TLink::OnData || event == &TLink::OnDisconnected)
             link->OnConnected.Set([&] {
@@ -328,7 +332,10 @@ TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
         ((*link).*event).Set([&] { link.reset(); });
         StartTask([](TLink& l) -> QCoro::Task<> { co_await l.Connect(); }(*link));
         EXPECT_TRUE(WaitUntil([&] { return !link; }));
-    }
+    };
+    for (const TEventMember event :
+         {&TLink::OnDeviceSelected, &TLink::OnConnected, &TLink::OnData, &TLink::OnDisconnected})
+        destroyIn(event);
     // The next link gets the device although the last has only just gone.
     auto link = MakeLink();
     EXPECT_TRUE(RunTask(link->Connect()));
@@ -336,6 +343,11 @@ TEST_F(ScannerThreads, AnyHandlerMayDestroyTheLink) {
     link = MakeLink();
     EXPECT_TRUE(RunTask(link->Connect()));
     EXPECT_TRUE(link->Connected());
+    Server.Unplug(0);
+    ASSERT_TRUE(Comes("disconnected"));
+    link.reset();
+    Server.Plug(3);
+    destroyIn(&TLink::OnModelChanged);
 }
 
 // The news of a device waits until the search that is under way has ended; the link may have gone by then.
