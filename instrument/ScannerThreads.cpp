@@ -345,7 +345,8 @@ TObstacle TScannerThreads::Obstacle() const noexcept {
     return FState->Obstacle;
 }
 
-void TScannerThreads::Disconnect() {
+void TScannerThreads::Disconnect(uint32_t serial) {
+    if (FState->Connection && serial != 0) FState->Connection->Analyzer.Serial = serial;
     if (!FState->Drop()) return;
     CallOnMain([link = std::weak_ptr(FState)] {
         if (const auto state = link.lock()) state->Fire(&TScannerThreads::OnDisconnected);

@@ -43,7 +43,8 @@ public:
     QCoro::Task<bool> Connect();
     // What keeps the program from an analyzer, as the last search has found.
     TObstacle Obstacle() const noexcept;
-    void Disconnect();
+    // `serial`: the number that the analyzer has got meanwhile, by which the next search knows it.
+    void Disconnect(uint32_t serial = 0);
     bool Connected() const noexcept;
 
     // Frames go out in the order of the calls. While not connected they are dropped.

@@ -300,8 +300,12 @@ QCoro::Task<bool> TFlashMemory::Restore(QString path) {
         const auto restore = [&content](const QByteArray&) { return content; };
         co_await memory.Change(restore);
     }
-    FModule.Scanner.CloseLink();
-    FModule.Scanner.Connect();
+    // After a loss the link comes back to this analyzer, whatever else is attached.
+    TWaitEvent lost;
+    const TListener onLoss = FModule.Scanner.OnNotReady.Listen([&lost] { lost.Fire(); });
+    if (!FModule.Scanner.Connected()) co_return true;
+    FModule.Scanner.Link()->Disconnect(header ? header->SerialNumber : 0);
+    co_await lost.Wait();
     co_return true;
 }
 

@@ -227,6 +227,19 @@ TEST_P(AnalyzerMemory, IsNotGivenToAnotherAnalyzerUnasked) {
     Scanner.CloseLink();
 }
 
+// Another one of its kind is attached, and would be found first.
+TEST_P(AnalyzerMemory, IsReadFromTheSameAnalyzerAfterARestore) {
+    TSimulatedAnalyzer second(Server, GetParam(), 3);
+    Model.Instrument.Device.SetAnalyzerSerial(10000003);
+    ASSERT_TRUE(BecomesReady());
+    Model.Instrument.Device.SetAnalyzerSerial(0);
+    Person.Press(Flash.Restore(Foreign));
+    EXPECT_FALSE(Scanner.Ready());
+    ASSERT_TRUE(BecomesReady());
+    EXPECT_EQ(Scanner.SerialNumber(), 10000002u) << "as it is called now";
+    EXPECT_EQ(Memory(), Factory);
+}
+
 // ---- Calibration modules
 
 namespace {
