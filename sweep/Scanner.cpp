@@ -26,7 +26,7 @@ constexpr int SweepsInMean = 10;
 
 bool TScanner::CanSweep() const noexcept {
     // Between the sweeps of a procedure nothing is measured: its end starts what others want meanwhile.
-    return !GetStandby() && (Borrowed() ? FModule.Wait.IsWaiting() : FReady);
+    return !GetStandby() && (Borrowed() ? FModule.Wait.WantsSweep() : FReady);
 }
 
 bool TScanner::IsForProcedure() const noexcept {
@@ -54,10 +54,10 @@ bool TScanner::SweepComes() const noexcept {
     return Borrowed() || FState != TScannerState::Hold || FPreparing > 0;
 }
 
-// A procedure of the start-up measures. Nobody else knows of it, and without it the analyzer would measure nonsense from
-// then on: only the procedure itself and the loss of the link end its sweeps.
+// Nobody else knows what is measured before the analyzer is ready, and without that it would measure nonsense from then
+// on: only its procedures and the loss of the link end those sweeps.
 bool TScanner::StartsUp() const noexcept {
-    return FConnected && !FReady && Borrowed();
+    return FConnected && !FReady;
 }
 
 void TScanner::StartSweep(const TRange* changed) {

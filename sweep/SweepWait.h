@@ -32,6 +32,8 @@ public:
     bool TakeSweep();
 
     bool IsWaiting() const noexcept { return FState != TState::Idle; }
+    // Its sweep has not ended. What somebody started after that would be broken off in its middle.
+    bool WantsSweep() const noexcept { return FState == TState::Waiting; }
 
     TEvent<const QString&, int, int> OnProgress;  // title, points done, points in all; an empty title hides it
     TEvent<> OnCancelled;

@@ -80,6 +80,12 @@ TEST_P(AnalyzerStart, EndsAndIsComplete) {
         disturbances[static_cast<size_t>(count) % std::size(disturbances)]();
     });
     clients.start(1);
+    // Between the end of a sweep and what its procedure does next.
+    const TListener onEnd = Scanner.OnSweepComplete.Listen([&] {
+        CallOnMain([&] {
+            if (!Scanner.Ready()) Scanner.StartSweep();
+        });
+    });
     ASSERT_TRUE(Connect());
     clients.stop();
     Analyzer.SetPointTime({});
