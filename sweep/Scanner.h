@@ -61,6 +61,7 @@ public:
     void StartSweep(const TRange* changed = nullptr);
     // The bus trigger: starts the sweep that waits for it.
     void Trigger();
+    // Nothing happens before the analyzer is ready, here neither: what it measures then are its own adjustments.
     void StopSweep();
     // As StopSweep, but also clears the link when nothing seems to be in flight.
     void AbortSweep();
@@ -98,8 +99,8 @@ public:
     // The channels in the sweep, in the order of measurement: the active ones, or those of a loan, when the list was
     // last rebuilt. The index of the present one is -1 when it is no longer among them.
     std::span<const TScanItem> ScanItems() const noexcept { return FScanItems; }
-    // To be called after any change of what is swept, within a TSweepRestart. Ends a TSweepWait. The frames themselves
-    // are built when they are first sent.
+    // To be called after any change of what is swept, within a TSweepRestart. Ends a TSweepWait, except in the
+    // start-up. The frames themselves are built when they are first sent.
     void RebuildScanList();
     // Builds the frames of all channels that have none or old ones.
     void EnsureScanList();
