@@ -149,7 +149,7 @@ TEST(ChannelState, DataStayWithTheirSweep) {
         model.View.SaveChannelState(saved, Section, TSaveType::Trace);
         other.View.LoadChannelState(saved, Section, TSaveType::Trace, false);
         EXPECT_EQ(other.Range.HasResult(), c.Taken);
-        EXPECT_EQ(other.Trace.IsMemoryCompatible(), c.Taken);
+        EXPECT_EQ(other.View.TraceList().Active().IsMemoryCompatible(), c.Taken);
     }
 }
 
