@@ -81,9 +81,13 @@ class PeoplesFiles(unittest.TestCase):
         self.assertFalse({"CMakeCache.txt", "build.ninja", ".ninja_log", "tests/CMakeFiles/progress.marks"} & left.keys())
 
     def test_the_program_finds_all_in_its_new_place(self):
+        link = "State/in use.cfg"
+        (self.build / link).symlink_to("Last.cfg")
         self.assertEqual(self.take().wait(), 0)
-        self.assertEqual(read(self.data), self.taken)
-        self.assertEqual(read(self.build), BUILT | SAVED)
+        self.assertTrue((self.data / link).samefile(self.data / "State/Last.cfg"))
+        same = {link: SAVED["State/Last.cfg"]}
+        self.assertEqual(read(self.data), self.taken | same)
+        self.assertEqual(read(self.build), BUILT | SAVED | same)
         # Once: what a person has deleted since doesn't come back, also not from a copy of the checkout.
         (self.data / "State/Last.cfg").unlink()
         self.build = shutil.copytree(self.build, self.home / "copy/build/release")
