@@ -104,6 +104,12 @@ class PeoplesFiles(unittest.TestCase):
         other = {"State/Last (2).cfg": self.taken["State/Last.cfg"]}
         self.assertEqual(read(self.data), self.taken | present | other)
 
+    def test_a_new_checkout_needs_no_home(self):
+        shutil.rmtree(self.build)
+        write(self.build, BUILT)
+        self.data.parent.write_text("no folder")
+        self.assertEqual(self.take().wait(), 0)
+
     def test_a_program_that_still_saves_there_ends_first(self):
         program = self.build / "PELDO"
         shutil.copy("/bin/sleep", program)
