@@ -118,6 +118,7 @@ bool TOutThread::FinishResync(uint16_t counter, const std::function<bool()>& ann
         lock.lock();
         FChanged.wait_for(lock, 10ms, [&] { return FBatch.empty() || FStopping; });
     }
+    if (FStopping) return true;  // the frames are gone
     FCommands.front().SetWord(1, counter);
     FHeld = false;
     FChanged.notify_all();

@@ -194,6 +194,13 @@ TEST(PipeThreads, StopAtAnyMoment) {
         if (random() % 2) std::this_thread::sleep_for(std::chrono::microseconds(random() % 100));
         if (random() % 2) link.Writer.Stop();
     }
+    TThreads link;
+    ASSERT_TRUE(link.Writer.BeginResync());
+    const auto announce = [&link] {
+        link.Writer.Stop();
+        return true;
+    };
+    EXPECT_TRUE(link.Writer.FinishResync(1, announce)) << "the instrument has not failed";
 }
 
 TEST(PipeThreads, ALostDeviceEndsBothThreads) {

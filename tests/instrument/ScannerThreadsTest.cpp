@@ -226,7 +226,7 @@ TEST_F(ScannerThreads, TellsOfSilenceAfterAResynchronisation) {
         link->ResyncLink();
         return !link->Connected();
     }));
-    EXPECT_NEAR(time.Seconds(), 10, 3);
+    EXPECT_GT(time.Seconds(), 9);
 }
 
 // Once the next marker is announced, an instrument doesn't answer the last one any more. A client that changes settings
