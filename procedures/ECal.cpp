@@ -61,12 +61,6 @@ void TECal::SetModule(std::shared_ptr<TECalBase> module) {
     OnChange();
 }
 
-void TECal::CheckPresence(const std::shared_ptr<TECalBase>& module) const {
-    if (!module || module != FModule)
-        throw TAbortError(RemoteErrors::Execution.Number, TranslateText(u"VuzaRov Error"_s) + u": "_s +
-                                                              TranslateText(u"the module was disconnected"_s));
-}
-
 // What was read when it was connected may have come short, and another model has other data.
 QCoro::Task<> TECal::Identify() {
     const auto module = FModule;

@@ -111,14 +111,14 @@ private:
         if (std::exchange(field, value) != value) OnChange();
     }
     void SetModule(std::shared_ptr<TECalBase> module);
-    // Whoever has waited goes on with the module that it began with or not at all: throws when that was unplugged, also
-    // when it is back.
-    void CheckPresence(const std::shared_ptr<TECalBase>& module) const;
     // For all that goes by the model. Throws when the module does not tell it.
     QCoro::Task<> Identify();
 
     // ECalCalibration.cpp
     friend class TModuleRun;
+    // Whoever has waited goes on with the module that it began with or not at all: throws when that was unplugged, also
+    // when it is back.
+    void CheckPresence(const std::shared_ptr<TECalBase>& module) const;
     QCoro::Task<> Report(QCoro::Task<> procedure);
     QCoro::Task<std::optional<double>> Probe(TModuleRun& run, TProcedureFrame& frame, const TRange& range, int state,
                                              int receiver);

@@ -88,6 +88,10 @@ TModuleData ReadStandards(const TCharacterization& characterization, const TModu
 
 }  // namespace
 
+void TECal::CheckPresence(const std::shared_ptr<TECalBase>& module) const {
+    if (!module || module != FModule) throw ModuleFailure(u"the module was disconnected"_s);
+}
+
 // A procedure that is under way: the engine is its own, and so is the module that it began with.
 class TModuleRun {
 public:

@@ -14,8 +14,8 @@
 #include "sweep/ScannerModule.h"
 #include "traces/Channels.h"
 
-// What an analyzer needs before it can measure. Clients may stop the sweeps of an adjustment, by a reset for instance;
-// they don't know of it, and without it the analyzer would measure nonsense from then on.
+// What an analyzer needs before it can measure. Whoever changes settings of the synthesizers breaks an adjustment off;
+// without it the analyzer would measure nonsense from then on.
 
 namespace {
 
