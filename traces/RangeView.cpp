@@ -143,6 +143,8 @@ void TRangeView::OnCalibrationChanged() {
 
 // It may be another one, which has corrections of its own or none.
 void TRangeView::MeetAnalyzer() {
+    const TDevice& device = FChannels.ScannerModule.Instrument.Device;
+    if (!MayBeSame(device.LastSerial, device.CorrectedSerial())) FRange->CorrectionChanged();
     if (FPowerAdjust.Valid()) FRange->BuildPowerAdjust(FPowerAdjust);
     RequestRedraw();
 }

@@ -236,6 +236,21 @@ TEST_F(Pipeline, HoldBeginsAnewWithAnotherCorrection) {
         Model.Sweep(0.01, 0);
         EXPECT_NEAR(Trace.GetDisplayValue(4), -20, 1e-9);
     }
+    // That of another analyzer is none for this one.
+    switches.UserCorrectionDisabled.Set(false);
+    TDevice& device = Model.Instrument.Device;
+    const auto exchange = [&](uint32_t lost, uint32_t next) {
+        device.LastSerial = lost;
+        device.ConnectedSerial = next;
+        Model.Module.Scanner.OnReady();
+    };
+    Model.Sweep(1, 0);
+    exchange(1, 1);
+    Model.Sweep(0.1, 0);
+    EXPECT_NEAR(Trace.GetDisplayValue(4), 0, 1e-9);
+    exchange(1, 2);
+    Model.Sweep(0.1, 0);
+    EXPECT_NEAR(Trace.GetDisplayValue(4), -20, 1e-9);
     // That of another channel is none.
     Model.View.Calibr().ResetCalibration();
     Model.Sweep(1, 0);
