@@ -28,6 +28,9 @@ struct AnalyzerStart : testing::TestWithParam<int>, TConnectedModel {
         TRange& range = Model.Range;
         range.SetPoints(1601);
         range.SetIFBW(1000);
+        // What could not be adjusted without a signal follows now. It also ends all that was sent before.
+        Scanner.SetTriggerMode(TTriggerMode::Single);
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.TriggerMode() == TTriggerMode::Hold; }));
         Analyzer.TakeComplaints();
         ASSERT_TRUE(Sweep());
         EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
