@@ -56,8 +56,6 @@ void TECal::SetModule(std::shared_ptr<TECalBase> module) {
     FSwitched.Restart();
     // Whatever is being measured with it is worth nothing.
     if (FRun) FProcedures.Channels.ScannerModule.Wait.Cancel(true);
-    if (FModule)
-        for (int& port : FPortOrientation) port = std::min(port, ModulePortCount() - 1);
     OnChange();
 }
 
@@ -127,7 +125,8 @@ QCoro::Task<QString> TECal::GetInformation() {
 
 int TECal::GetPortOrientation(int port) const {
     if (port < 0 || port >= std::ssize(FPortOrientation)) throw TAbortError(RemoteErrors::Parameter);
-    return FPortOrientation[static_cast<size_t>(port)];
+    // One with more ports may come back, or has not told yet that it has them.
+    return std::min(FPortOrientation[static_cast<size_t>(port)], ModulePortCount() - 1);
 }
 
 void TECal::SetPortOrientation(int port, int modulePort) {
