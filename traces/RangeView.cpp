@@ -141,11 +141,10 @@ void TRangeView::OnCalibrationChanged() {
     OnCalibrationChange();
 }
 
-// It may be another one, which has corrections of its own or none.
+// Another one has corrections of its own or none.
 void TRangeView::MeetAnalyzer() {
     const TDevice& device = FChannels.ScannerModule.Instrument.Device;
     if (!MayBeSame(device.LastSerial, device.CorrectedSerial())) FRange->CorrectionChanged();
-    if (FPowerAdjust.Valid()) FRange->BuildPowerAdjust(FPowerAdjust);
     RequestRedraw();
 }
 
