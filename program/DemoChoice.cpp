@@ -7,6 +7,7 @@
 #include "instrument/Discovery.h"
 #include "instrument/Instrument.h"
 #include "program/Program.h"
+#include "sweep/ScannerModule.h"
 
 namespace {
 
@@ -49,6 +50,9 @@ QCoro::Task<> TDemoChoice::DeviceArrived() {
     if (!model || !FAutomatic) co_return;
     FAutomatic = false;
     FWatch.reset();
+    // Until the program has started anew it measures nothing: readings of the emulated analyzer would pass for real
+    // ones.
+    FProgram.ScannerModule.Scanner.CloseLink();
     FProgram.Instrument.Device.SetDemoMode(false);
     FProgram.Instrument.Device.SetModelIndex(*model);
     FProgram.ProgramRun.OnNewHardware();

@@ -1,0 +1,41 @@
+#include "program/DemoChoice.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/instrument/FakeLibUsb.h"
+#include "tests/program/Program.h"
+
+namespace {
+
+// Nobody answers: the program doesn't start anew.
+struct TWindow : TProgramWindow {
+    bool Tell(const QString&, const QString&) override {
+        Told = true;
+        return false;
+    }
+    bool Told = false;
+};
+
+}  // namespace
+
+// The message that the program starts anew may stand all night, while clients go on.
+TEST(DemoChoice, NothingIsMeasuredOnceAnAnalyzerIsThere) {
+    const TFreshStart fresh;
+    TWindow window;
+    TTestProgram program;
+    program.Program.Window = &window;
+    const TScanner& scanner = program.Module.Scanner;
+    program.Program.ProgramRun.Start();
+    ASSERT_TRUE(WaitUntil([&] { return scanner.Ready(); }));
+    EXPECT_TRUE(program.Instrument.Device.DemoMode());
+    const auto setVendor = [](int vendor) {
+        const std::lock_guard lock(FakeBus.Mutex);
+        return std::exchange(FakeBus.Vendor, vendor);
+    };
+    const int stranger = setVendor(MakerVendorId);
+    FakeBus.Plug(true);
+    EXPECT_TRUE(WaitUntil([&] { return window.Told; }));
+    EXPECT_FALSE(scanner.Connected());
+    program.Program.ProgramRun.FinalizeProgram();
+    setVendor(stranger);
+}
