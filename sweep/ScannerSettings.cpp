@@ -76,6 +76,7 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
     if (!device.DemoMode()) {
         if (on == FStandby) co_return;
         const int connection = FConnectionNumber;
+        if (on) FStandby = true;  // it gets no more frames
         const QByteArray answer = co_await FLink->VendorRead(StandbyRequest, on ? 1 : 2, 0, 1);
         if (!StillConnected(connection)) co_return;
         if (answer.size() == 1) FStandby = answer[0] == 1;
