@@ -24,6 +24,9 @@ void BusTrigger(TScanner& scanner) {
 }
 
 bool Initiate(TRemoteCall& call, TScanner& scanner) {
+    // Who waited for a single sweep knows that it was broken off, and may have connected another device since.
+    if (scanner.TriggerMode() == TTriggerMode::Single && scanner.BegunAnew())
+        scanner.SetTriggerMode(TTriggerMode::Hold);
     if (scanner.TriggerMode() != TTriggerMode::Hold) return false;
     scanner.SetTriggerMode(TTriggerMode::Single);
     call.Await(scanner.Prepared());

@@ -72,6 +72,7 @@ void TScanner::StartSweep(const TRange* changed) {
         SetScannerState(TScannerState::Hold);
         return;
     }
+    FBegunAnew = !Borrowed();
     OnSweepStart();
     if (FSweepTimeResetPending) FSweepStart.Restart();
     FSyncFail = false;
@@ -243,6 +244,7 @@ void TScanner::SetTriggerMode(TTriggerMode mode) {
     if (mode != TTriggerMode::Hold) MarkSweepTimeReset();
     StopSweep();
     if (mode != TTriggerMode::Hold) StartSweep();
+    FBegunAnew = false;
 }
 
 void TScanner::SetScannerState(TScannerState state) {

@@ -74,6 +74,8 @@ public:
 
     TTriggerMode TriggerMode() const noexcept { return FTriggerMode; }
     void SetTriggerMode(TTriggerMode mode);
+    // The sweep is another one than SetTriggerMode has started: that was broken off, or could not begin.
+    bool BegunAnew() const noexcept { return FBegunAnew; }
     // Before a single sweep waits for its trigger from outside there may be work for the services. This is its end.
     QCoro::Task<> Prepared();
 
@@ -296,6 +298,7 @@ private:
     const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);  // ends with the engine
     bool FItemPending = false;  // the instrument has frames whose answers are still to come
     int FRestarts = 0;          // under way
+    bool FBegunAnew = false;
     // How the instrument stands when it has done all that it was told; nobody knows when there is nothing here.
     std::vector<TCmdRequest> FLeft;
     std::optional<bool> FSourceOn;  // on models with a command for it
