@@ -15,8 +15,8 @@ void TriggerNow(TScanner& scanner);
 // As TriggerNow, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
 void BusTrigger(TScanner& scanner);
 
-// From hold to a single sweep, or from one that was broken off and has begun anew. False, and nothing has happened, in
-// all other cases. The call lasts until an instrument that needs a trigger from outside is ready for it.
+// From hold to a single sweep, or from one that somebody was told not to wait for any more. False, and nothing has
+// happened, in all other cases. The call lasts until an instrument that needs a trigger from outside is ready for it.
 bool Initiate(TRemoteCall& call, TScanner& scanner);
 void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.
@@ -25,7 +25,7 @@ void AbortSweep(TScanner& scanner);
 // Lasts until the sweep has ended that is under way, or that begins as soon as the analyzer is ready and no procedure
 // has it; or until the caller has left. Throws TAbortError 239 when it is broken off, as its data are partly old ones,
 // and when a sweep was asked for that can't begin.
-QCoro::Task<> WaitForSweep(const TScanner& scanner, const TCaller& caller);
+QCoro::Task<> WaitForSweep(TScanner& scanner, const TCaller& caller);
 // Lasts until the sweep engine reaches this state, for however short a time; for hold that is WaitForSweep. Ends
 // without a connection to the instrument, and when the caller has left.
-QCoro::Task<> WaitForState(const TScanner& scanner, TScannerState state, const TCaller& caller);
+QCoro::Task<> WaitForState(TScanner& scanner, TScannerState state, const TCaller& caller);

@@ -72,7 +72,6 @@ void TScanner::StartSweep(const TRange* changed) {
         SetScannerState(TScannerState::Hold);
         return;
     }
-    FBegunAnew = !Borrowed();
     OnSweepStart();
     if (FSweepTimeResetPending) FSweepStart.Restart();
     FSyncFail = false;
@@ -240,11 +239,11 @@ void TScanner::ResyncLink() {
 void TScanner::SetTriggerMode(TTriggerMode mode) {
     if (mode == FTriggerMode) return;
     FTriggerMode = mode;
+    SweepMissed = false;
     OnChange();
     if (mode != TTriggerMode::Hold) MarkSweepTimeReset();
     StopSweep();
     if (mode != TTriggerMode::Hold) StartSweep();
-    FBegunAnew = false;
 }
 
 void TScanner::SetScannerState(TScannerState state) {

@@ -74,8 +74,9 @@ public:
 
     TTriggerMode TriggerMode() const noexcept { return FTriggerMode; }
     void SetTriggerMode(TTriggerMode mode);
-    // The sweep is another one than SetTriggerMode has started: that was broken off, or could not begin.
-    bool BegunAnew() const noexcept { return FBegunAnew; }
+    // Somebody who waited for the sweep was told that it was broken off or can't begin. It may still begin by itself.
+    // Ends with the trigger mode.
+    bool SweepMissed = false;
     // Before a single sweep waits for its trigger from outside there may be work for the services. This is its end.
     QCoro::Task<> Prepared();
 
@@ -298,7 +299,6 @@ private:
     const std::shared_ptr<const bool> FAlive = std::make_shared<const bool>(true);  // ends with the engine
     bool FItemPending = false;  // the instrument has frames whose answers are still to come
     int FRestarts = 0;          // under way
-    bool FBegunAnew = false;
     // How the instrument stands when it has done all that it was told; nobody knows when there is nothing here.
     std::vector<TCmdRequest> FLeft;
     std::optional<bool> FSourceOn;  // on models with a command for it
