@@ -23,6 +23,13 @@ int FirstPoint(const TRange& range) {
     return range.RunsBackwards() ? std::max(range.PointCount() - 1, 0) : 0;
 }
 
+int PointsDone(const TRange& range) {
+    return range.VCOCalibrationMode() ? range.StepIndex : std::abs(range.CurrentPoint - FirstPoint(range));
+}
+
+// Far more than a point of the start-up takes.
+constexpr double LongestSilence = 10;  // s
+
 }  // namespace
 
 struct TSweepWait::TCleanUp {
@@ -42,10 +49,16 @@ QCoro::Task<bool> TSweepWait::Wait(QString title, bool quiet) {
     FState = TState::Waiting;
     scanner.StopSweep();
     Start();
+    int points = 0;
+    TStopwatch silence;
     while (FState == TState::Waiting) {
         // Between the end of a sweep and the next start no event loop turns: HOLD means that somebody stopped it.
         if (!scanner.Connected() || scanner.State() == TScannerState::Hold) break;
         if (scanner.PowerMeterInUse() && !scanner.PowerMeterOpening() && !scanner.Services->PowerMeterReady()) break;
+        // Nobody else ends a sweep of the start-up. The next attempt tells whether the analyzer is lost.
+        const int done = SumOfRanges(scanner, PointsDone);
+        if (std::exchange(points, done) != done) silence.Restart();
+        if (!scanner.Ready() && silence.Seconds() > LongestSilence) break;
         if (!quiet) ShowProgress(title);
         const TWaitEnd end = co_await FEnd.Wait(50ms);
         if (end == TWaitEnd::ShutDown) co_return false;
@@ -94,10 +107,7 @@ bool TSweepWait::TakeSweep() {
 
 void TSweepWait::ShowProgress(const QString& title) {
     const auto count = [](const TRange& range) { return range.PointCount(); };
-    const auto done = [](const TRange& range) {
-        return range.VCOCalibrationMode() ? range.StepIndex : std::abs(range.CurrentPoint - FirstPoint(range));
-    };
-    OnProgress(title, SumOfRanges(FModule.Scanner, done), SumOfRanges(FModule.Scanner, count));
+    OnProgress(title, SumOfRanges(FModule.Scanner, PointsDone), SumOfRanges(FModule.Scanner, count));
 }
 
 bool TSweepWait::Cancel(bool silent) {

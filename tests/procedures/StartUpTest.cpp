@@ -116,6 +116,22 @@ TEST_P(AnalyzerStart, BeginsAnewAfterALossOfTheLink) {
     ExpectGoodMeasurement();
 }
 
+// Clients cannot stop its adjustments, so nothing that they send would show it.
+TEST(StartUp, EndsWhenTheAnalyzerHangs) {
+    TConnectedModel bench(9);
+    TScanner& scanner = bench.Scanner;
+    scanner.Connect();
+    ASSERT_TRUE(WaitUntil([&] { return scanner.Borrowed() && scanner.State() == TScannerState::Meas; }));
+    bench.Analyzer.Device().OnCommand([](const auto&) { return QByteArray(); });
+    const auto isLost = [&] {
+        scanner.AbortSweep();
+        return !scanner.Connected();
+    };
+    EXPECT_TRUE(WaitUntil(isLost, 40000));
+    bench.Analyzer.Unplug();
+    EXPECT_TRUE(WaitUntil([&] { return !scanner.Connected() && !scanner.Borrowed(); }));
+}
+
 // The ZM4800 family alone needs a signal of its own, to adjust its converters.
 TEST(PowerAtTheStart, IsNoMoreThanIsSet) {
     for (const int model : {0, 3, 7, 9})
