@@ -26,7 +26,7 @@ constexpr int SweepsInMean = 10;
 
 bool TScanner::CanSweep() const noexcept {
     // Between the sweeps of a procedure nothing is measured: its end starts what others want meanwhile.
-    return !GetStandby() && (Borrowed() ? FModule.Wait.WantsSweep() : FReady);
+    return !FFallsAsleep && !GetStandby() && (Borrowed() ? FModule.Wait.WantsSweep() : FReady);
 }
 
 bool TScanner::IsForProcedure() const noexcept {
@@ -179,7 +179,7 @@ void TScanner::Leave(TRange& range) {
 }
 
 void TScanner::Rest() {
-    if (FItemPending || GetStandby()) return;
+    if (FItemPending || FFallsAsleep || GetStandby()) return;
     TRange* last = nullptr;
     for (const TScanItem& item : FScanItems | std::views::reverse) {
         if (!item.Range) continue;

@@ -339,6 +339,7 @@ private:
     bool FDisableRFOut = false;
     bool FOverloadDetect = false;
     bool FStandby = true;
+    bool FFallsAsleep = false;    // it has been told to, and has not answered yet
     bool FStandbyWanted = false;  // as soon as the analyzer is ready
 };
 

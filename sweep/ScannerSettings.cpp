@@ -76,10 +76,11 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
     if (!device.DemoMode()) {
         if (on == FStandby) co_return;
         const int connection = FConnectionNumber;
-        FStandby = true;  // what it measured while it falls asleep would be noise
+        FFallsAsleep = on;  // what it measured by then would be noise
         const QByteArray answer = co_await FLink->VendorRead(StandbyRequest, on ? 1 : 2, 0, 1);
+        FFallsAsleep = false;
         if (!StillConnected(connection)) co_return;
-        FStandby = answer.size() == 1 ? answer[0] == 1 : !on;
+        if (answer.size() == 1) FStandby = answer[0] == 1;
         if (!on) {
             // The hardware wakes up.
             co_await Delay(1000ms);
