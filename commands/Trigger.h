@@ -15,8 +15,9 @@ void TriggerNow(TScanner& scanner);
 // As TriggerNow, but does nothing unless the program's own bus is the source, and nothing when no sweep waits.
 void BusTrigger(TScanner& scanner);
 
-// From hold to a single sweep, or from one that somebody was told not to wait for any more. False, and nothing has
-// happened, in all other cases. The call lasts until an instrument that needs a trigger from outside is ready for it.
+// From hold to a single sweep, or from one that somebody was told not to wait for any more, and nobody else waits for.
+// False, and nothing has happened, in all other cases. The call lasts until an instrument that needs a trigger from
+// outside is ready for it.
 bool Initiate(TRemoteCall& call, TScanner& scanner);
 void SetContinuous(TScanner& scanner, bool on);
 // Begins a continuous sweep anew; ends a single one.

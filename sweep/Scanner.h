@@ -77,6 +77,7 @@ public:
     // Somebody who waited for the sweep was told that it was broken off or can't begin. It may still begin by itself.
     // Ends with the trigger mode.
     bool SweepMissed = false;
+    int SweepWaits = 0;  // of clients, for the end of a sweep
     // Before a single sweep waits for its trigger from outside there may be work for the services. This is its end.
     QCoro::Task<> Prepared();
 
