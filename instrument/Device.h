@@ -174,7 +174,7 @@ public:
     // The serial number of the connected instrument, 0 when it is not known; empty while not connected. The
     // sweep engine sets it.
     std::optional<uint32_t> ConnectedSerial;
-    uint32_t LastSerial = 0;  // what it was before the link was lost
+    uint32_t LastSerial = 0;  // of the last instrument that was ready before its link was lost
     // Whose corrections hold now: those of the connected instrument, or of the last one. 0 when it is not known. The
     // emulated analyzer goes by a number that no instrument has.
     uint32_t CorrectedSerial() const noexcept;

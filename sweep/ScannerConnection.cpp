@@ -112,10 +112,10 @@ void TScanner::OnThreadsConnected() {
 void TScanner::OnThreadsDisconnected() {
     BeginRun();
     FConnected = false;
-    FReady = false;
+    // One that was lost before it was ready has measured nothing yet.
+    if (std::exchange(FReady, false)) FModule.Instrument.Device.LastSerial = SerialNumber();
     ResyncLink();
     OnSweepStart();
-    FModule.Instrument.Device.LastSerial = SerialNumber();
     FModule.Instrument.Device.ConnectedSerial.reset();
     FTemperature = 0;
     FLevelOverload = FPowerTrip = FPort1Overload = FPort2Overload = FSyncFail = FLastSyncFail = false;

@@ -209,6 +209,10 @@ TEST_P(Conditions, AnotherAnalyzerBeginsAnew) {
         from.Unplug();
         to.PlugAgain();
         to.TakeStrongest();
+        // The first contact is a loose one.
+        Scanner.Connect();
+        ASSERT_TRUE(WaitUntil([&] { return Scanner.SerialNumber() != 0; }));
+        Scanner.CloseLink();
         ASSERT_TRUE(Connect());
         // The ZM4800 family adjusts its converters with -10 dBm.
         EXPECT_LT(to.TakeStrongest().Power, std::max(power, GetParam() == 6 ? -10.0 : power) + 0.5);
