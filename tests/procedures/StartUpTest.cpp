@@ -305,10 +305,8 @@ TEST_F(OpenStart, ADeviceThatChangesMeanwhileSpoilsNothing) {
 
     // Somebody tightens the connector all the while.
     Analyzer.SetPointTime(std::chrono::milliseconds(1));
-    QTimer change;
-    int changes = 0;
-    change.callOnTimeout([&] { Analyzer.Connect(Duts::Line(500, 3 + ++changes % 7), 1, 4); });
-    change.start(33);
+    const auto loose = [points = 0](double f) mutable { return Duts::Line(500, 3 + points++ / 33 % 7).S(f); };
+    Analyzer.Connect({2, loose}, 1, 4);
     Scanner.SetTriggerMode(TTriggerMode::Continuous);
     ASSERT_TRUE(WaitUntil([&] { return bool(Procedures.Running); }));
     ASSERT_TRUE(WaitUntil([&] { return !Procedures.Running; }));
