@@ -22,7 +22,8 @@ bool ReadCalibration(TCalibr& calibr, QByteArrayView block, std::optional<uint32
 
 // Write nothing and return false without calibration: an old file stays. Throws TFileError.
 bool SaveCalibrationFile(const TCalibr& calibr, const QString& path);
-// False when there is no such file or no calibration in it. Throws TFileError when it cannot be read.
+// False when there is no such file or no calibration in it. Throws TFileError when it cannot be read. Files of the
+// former program don't name the analyzer, but which readings the terms are for.
 bool LoadCalibrationFile(TCalibr& calibr, const QString& path);
 
 // The factory calibration in the memory of instruments with two ports; ReadCalibration reads it. Empty without.
