@@ -78,6 +78,7 @@ void TScanner::EnsureItem(TScanItem& item) {
 
 void TScanner::RebuildAll() {
     const TSweepRestart restart(*this);
+    ForgetPower();
     FModule.Wait.Cancel();  // what a procedure measures is planned anew, too
     // A range tells its channel, which may take ranges away.
     const std::vector<TFObject*> all(Items().begin(), Items().end());
@@ -88,6 +89,7 @@ void TScanner::RebuildAll() {
 
 void TScanner::LoseResults(bool (*concerns)(const TRange& range)) {
     const TSweepRestart restart(*this);
+    ForgetPower();
     for (int i = 0; i < Count(); ++i)
         if (TRange& range = *ItemAs<TRange>(i); !concerns || concerns(range)) range.LoseResult();
 }

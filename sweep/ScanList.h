@@ -35,6 +35,11 @@ void Append6207Frames(const TScannerModule& module, const TRange& range, TSweepP
 // Notes the level and attenuator codes in the points.
 void AppendQJFrames(const TScannerModule& module, TRange& range, TSweepPart part, std::vector<TCmdRequest>& frames);
 
+// In the order of measurement.
+inline int LastPoint(const TRange& range) {
+    return range.RunsBackwards() ? 0 : range.PointCount() - 1;
+}
+
 // Calls add(pass, last, point) for the frames of one sweep of `range` in the order of measurement: all points of each
 // pass, then the closing frame, which repeats the settings of the last point. In power-measurement mode it is the one
 // point whose turn it is, without a closing frame.
@@ -50,5 +55,5 @@ void ForEachFrame(const TRange& range, int passes, TSweepPart part, F&& add) {
         for (int pass = 0; pass < passes; ++pass)
             for (int i = 0; i < count; ++i) add(pass, false, reverse ? count - 1 - i : i);
     }
-    add(0, true, reverse ? 0 : count - 1);
+    add(0, true, LastPoint(range));
 }

@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -247,6 +248,9 @@ private:
     bool SourceStands(bool on) const noexcept;
     void SwitchSource(bool on);
     std::vector<TCmdRequest> EndFrames(TRange& range) const;
+    double SourcePower(const TRange& range, int point) const;
+    void ExpectPower(double power);
+    void ForgetPower() noexcept { FMost = FNext = AnyPower; }
     void Leave(TRange& range);
     void Rest();
     void RestSoon();
@@ -302,6 +306,9 @@ private:
     int FRestarts = 0;          // under way
     // How the instrument stands when it has done all that it was told; nobody knows when there is nothing here.
     std::vector<TCmdRequest> FLeft;
+    // The most that may leave it until it has done that, and then, in dBm.
+    static constexpr double AnyPower = std::numeric_limits<double>::infinity();  // nobody knows
+    double FMost = AnyPower, FNext = AnyPower;
     std::optional<bool> FSourceOn;  // on models with a command for it
     int FEnds = 0;                  // closing frames that end no item, whose answers are still to come
     bool FRestComes = false;

@@ -104,6 +104,7 @@ void TScanner::OnThreadsConnected() {
     ++FConnectionNumber;
     FTemperatureCount = 0;
     FSourceOn.reset();
+    ForgetPower();
     FStandby = true;                                // until it is woken
     FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());

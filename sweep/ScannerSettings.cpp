@@ -86,6 +86,7 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
             co_await Delay(1000ms);
             if (!StillConnected(connection)) co_return;
             ResyncLink();  // what it was sent while it slept may have no answer
+            ForgetPower();
         }
         // Somebody may have started a sweep meanwhile.
         StopSweep();
