@@ -207,8 +207,10 @@ void TScanner::Rest() {
         const std::vector<TCmdRequest> frames = EndFrames(*item.Range);
         if (frames.empty()) continue;
         const bool off = SourceOffFor(*item.Range);
-        const bool stands = frames == FLeft || (!off && FMost <= SourcePower(*item.Range, LastPoint(*item.Range)));
-        if (stands && SourceStands(!off)) return;
+        // Behind an amplifier the same power is another one at each frequency.
+        const bool corrected = item.Range->PowerAdjust() && !FModule.Switches.UserPowerCorrectionDisabled;
+        const bool less = !off && !corrected && FMost <= SourcePower(*item.Range, LastPoint(*item.Range));
+        if ((frames == FLeft || less) && SourceStands(!off)) return;
         if (!last) last = item.Range;
     }
     if (last) Leave(*last);
