@@ -26,8 +26,8 @@ void BusTrigger(TScanner& scanner) {
 }
 
 bool Initiate(TRemoteCall& call, TScanner& scanner) {
-    // Whoever knows that may have connected another device since, while the sweep has begun anew by itself. But it is
-    // not taken from those who wait for it: they would do the same, and nobody would ever get one.
+    // Whoever was told that the sweep was broken off may have connected another device since, and it has begun anew by
+    // itself. But it is not taken from those who wait for it: they would do the same, and nobody would ever get one.
     if (scanner.TriggerMode() == TTriggerMode::Single && scanner.SweepMissed && scanner.SweepWaits == 0)
         scanner.SetTriggerMode(TTriggerMode::Hold);
     if (scanner.TriggerMode() != TTriggerMode::Hold) return false;

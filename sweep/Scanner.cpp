@@ -177,7 +177,7 @@ std::vector<TCmdRequest> TScanner::EndFrames(TRange& range) const {
     return frames;
 }
 
-// Without a signal its frames are what counts.
+// While it is off its power tells nothing: the frames have to be the same.
 double TScanner::SourcePower(const TRange& range, int point) const {
     if (SourceOffFor(range)) return AnyPower;
     return range.PointOutputPower(point, FModule.Switches.UserPowerCorrectionDisabled.Now());
