@@ -4,8 +4,6 @@
 #include <QByteArrayView>
 #include <vector>
 
-#include "instrument/Device.h"
-
 class TRange;
 
 struct TPowerAdjPoint {
@@ -48,10 +46,6 @@ public:
     const TPowers& Powers() const noexcept { return FPowers; }
     void SetPowers(const TPowers& powers) noexcept { FPowers = powers; }
 
-    // The analyzer that it was measured with, as TDevice::CorrectedSerial names it; 0 when it is not known. Another one
-    // has a source of its own.
-    bool Serves(uint32_t serial) const noexcept { return MayBeSame(FAnalyzer, serial); }
-
     // The form of state files, with a checksum. A damaged block is refused and leaves the table empty and not valid.
     QByteArray WriteToStream() const;
     bool ReadFromStream(QByteArrayView stream);
@@ -65,7 +59,6 @@ private:
     std::vector<TPowerAdjPoint> FPoints;
     bool FValid = false;
     TPowers FPowers;
-    uint32_t FAnalyzer = 0;
     QByteArray FHeaderText = QByteArray(20, '\0');
 };
 

@@ -1,4 +1,3 @@
-#include "instrument/Instrument.h"
 #include "model/Range.h"
 
 // User calibration, factory terms and power correction, all on the points of the list.
@@ -20,8 +19,7 @@ void TRange::SetTerms(TTerms& terms, std::shared_ptr<const TCalRange> source) {
 
 const TPowerAdjust* TRange::PowerAdjust() const {
     Update();
-    // Asked each time: an analyzer that has just been connected adjusts itself with what leaves the channels.
-    return FPowerAdjust && FPowerAdjust->Serves(Instrument().Device.CorrectedSerial()) ? FPowerAdjust.get() : nullptr;
+    return FPowerAdjust.get();
 }
 
 void TRange::BuildPowerAdjust(const TPowerAdjust& source) {
@@ -42,6 +40,5 @@ void TRange::SetPowerAdjust(const TPowerAdjust& source) {
 
 double TRange::PointOutputPower(int i, bool userPowerCorrectionDisabled) const {
     const double power = Points().Power[static_cast<size_t>(i)];
-    const TPowerAdjust* const correction = userPowerCorrectionDisabled ? nullptr : PowerAdjust();
-    return correction ? power - correction->GetPointValue(i) : power;
+    return FPowerAdjust && !userPowerCorrectionDisabled ? power - FPowerAdjust->GetPointValue(i) : power;
 }
