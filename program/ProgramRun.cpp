@@ -131,6 +131,7 @@ void TProgramRun::FinalizeProgram() {
             scanner.AbortSweep();
     });
     EndAllWaits();
+    GuardedEvent([&] { scanner.Rest(); });
     GuardedEvent([this] { FProgram.Procedures.PowerMeter.Shutdown(); });
     // The instrument takes its last commands.
     if (connected) std::this_thread::sleep_for(100ms);

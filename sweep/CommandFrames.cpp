@@ -55,11 +55,6 @@ void TScanner::SendCommand(const TCmdRequest& frame) {
     if (FConnected) FLink->SendCommands({&frame, 1});
 }
 
-void TScanner::SendRfOutput(bool on) {
-    FSourceOn = on;
-    SendCommand(CommandFrame(FrameCode::RfOutput, on));
-}
-
 void TScanner::SendOverloadDetect(bool on) {
     SendCommand(CommandFrame(FrameCode::OverloadDetect, on));
 }

@@ -5,6 +5,8 @@
 
 #include <string>
 
+#include "foundation/FastIni.h"
+#include "sweep/FamilyDriver.h"
 #include "tests/sweep/Engine.h"
 #include "tests/sweep/Frames.h"
 
@@ -82,6 +84,12 @@ TEST_F(ScanList, SwitchesTheSourceOffInThePoints) {
     EXPECT_EQ(frames[0], ControlWords);
     EXPECT_EQ(frames[1], "fcff1000 0a030700");
     EXPECT_EQ(frames[2], off + "0000");
+
+    // A state that switches it on waits for the next sweep.
+    Engine.Scanner.ReadScannerSettings(TFastIni());
+    std::vector<TCmdRequest> rest;
+    Engine.Module.Driver().AppendFrames(Range, TSweepPart::End, rest);
+    EXPECT_EQ(Text(rest.back()), frames.back());
     Engine.Scanner.SetDisableRFOut(false);
 
     // The ratios of the voltmeter that need no source of ours.
