@@ -143,6 +143,7 @@ void TScanner::SendItem(int item, bool armed) {
     if (armed) SendCommand(TriggerInput.ArmFrame());
     FLink->SendCommands(scanItem.Commands);
     FItemPending = true;
+    FSilence.start();
     FRfOutput.Sent(*range);
 }
 
@@ -245,6 +246,7 @@ TSweepRestart::~TSweepRestart() {
 
 void TScanner::OnDataReady() {
     if (!FConnected || !FLink->LockReplies()) return;
+    FSilence.start();
     std::vector<TReply>& replies = FLink->ReplyQueue();
     if (FAnswers.empty())
         FAnswers.swap(replies);
@@ -357,6 +359,7 @@ QCoro::Task<> TScanner::MeasurePower(TRange* range) {
     EnsureItem(item);
     FLink->SendCommands(item.Commands);
     FItemPending = true;
+    FSilence.start();
 }
 
 void TScanner::FinishItem() {
