@@ -40,8 +40,7 @@ public:
     uint16_t BeginResync();
     // Blocks until the echo of the marker before the last one has come; no longer than `limit`, and not after Stop().
     void AwaitFormerEcho(std::chrono::milliseconds limit);
-    // An instrument that has slept may have missed markers: nobody awaits their echoes any more. Answers go on being
-    // dropped until that of a newer one.
+    // For an instrument that has slept, and may have missed markers: only the last one is awaited, and from now on.
     void ForgetMarkers();
     // How long the instrument has not confirmed any marker while one is awaited; none while it has nothing to confirm.
     std::optional<std::chrono::milliseconds> Silence();
@@ -64,7 +63,7 @@ private:
     uint16_t FResyncCounter;
     uint16_t FFormerCounter = 0;  // of the marker before, while its echo is awaited, too
     bool FDropping = false;
-    std::optional<TClock::time_point> FSilentSince;  // while an echo is awaited
+    TClock::time_point FSilentSince;  // while dropping
 
     std::thread FThread;
 };

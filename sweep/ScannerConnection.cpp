@@ -118,7 +118,8 @@ void TScanner::OnThreadsConnected() {
     ++FConnectionNumber;
     FTemperatureCount = 0;
     FRfOutput.Connected();
-    FStandby = true;                                // until it is woken
+    FStandby = true;  // until it is woken
+    FStandbyChanges = false;
     FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());
 }
