@@ -146,10 +146,10 @@ void TStateFiles::ReadState(const QString& name) {
     const bool ready = scanner.Ready();
     if (ready) scanner.AbortSweep();
     const auto restart = qScopeGuard([&] {
-        if (ready) scanner.StopSweep();  // some of the settings have started it
         scanner.RebuildScanList();
         if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep();
     });
+    const TSweepPause pause(scanner);
     Apply(ini);
 }
 

@@ -129,7 +129,8 @@ void TScanner::SendItem(int item, bool armed) {
         NextItem();
         return;
     }
-    FRfOutput.EndWait();
+    // What the start-up and procedures with a source of their own measure is not the sweep that it waits for.
+    if (FReady && !(Borrowed() && FLoans.back()->Source)) FRfOutput.EndWait();
     range->SetStepIndex(0);
     range->SystemCorrected = WantsSystemCorrection(FModule, *range);
     TScanItem& scanItem = *ItemAt(item);
