@@ -84,13 +84,14 @@ TEST_P(AnalyzerStart, EndsAndIsComplete) {
     });
     clients.start(1);
     // Between the end of a sweep and what its procedure does next.
-    const TListener onEnd = Scanner.OnSweepComplete.Listen([&] {
+    TListener onEnd = Scanner.OnSweepComplete.Listen([&] {
         CallOnMain([&] {
             if (!Scanner.Ready()) Scanner.StartSweep();
         });
     });
     ASSERT_TRUE(Connect());
     clients.stop();
+    onEnd.End();  // what it has called may come after the test
     Analyzer.SetPointTime({});
     Scanner.SetTriggerMode(TTriggerMode::Hold);
     Scanner.SetDisableRFOut(false);
