@@ -89,6 +89,11 @@ void TOutThread::SendCommands(std::span<const TCmdRequest> frames) {
     FChanged.notify_all();
 }
 
+void TOutThread::AwaitSent(std::chrono::milliseconds limit) {
+    std::unique_lock lock(FLock);
+    FChanged.wait_for(lock, limit, [this] { return FCommands.empty() && FBatch.empty(); });
+}
+
 bool TOutThread::BeginResync() {
     const std::lock_guard lock(FLock);
     std::array<std::optional<TCmdRequest>, SurvivingCodes.size()> survivors;

@@ -80,6 +80,8 @@ public:
     void Stop();
 
     void SendCommands(std::span<const TCmdRequest> frames);
+    // Blocks until all have left; no longer than `limit`.
+    void AwaitSent(std::chrono::milliseconds limit);
 
     // Drops all frames that have not left, except the last one for each lasting state of the instrument, and puts a
     // marker before those. Nothing leaves until FinishResync, which the caller must see to. False: the marker of an

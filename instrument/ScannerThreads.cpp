@@ -113,6 +113,7 @@ struct TConnection {
 
     // Blocks until the threads have ended.
     void Close() {
+        Writer.AwaitSent(100ms);  // an analyzer that is left alone stands as it was told last
         Writer.Stop();
         Reader.Stop();
         // A USB server may still be busy with requests of the threads. The end of the program does not wait for that:

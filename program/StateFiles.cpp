@@ -146,6 +146,7 @@ void TStateFiles::ReadState(const QString& name) {
     const bool ready = scanner.Ready();
     if (ready) scanner.AbortSweep();
     const auto restart = qScopeGuard([&] {
+        scanner.KeepPower();
         scanner.RebuildScanList();
         if (ready && scanner.TriggerMode() != TTriggerMode::Hold) scanner.StartSweep();
     });

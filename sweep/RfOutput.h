@@ -29,6 +29,7 @@ public:
     // A state has switched it on: that waits for the next sweep, since after a reset somebody is about to set the
     // power. Until then it counts as off.
     void WaitForSweep() noexcept { FWaits = true; }
+    void WaitUnlessKnown() noexcept { FWaits |= FMost == AnyPower; }  // what leaves the instrument at present
     bool WaitsForSweep() const noexcept { return FWaits; }
     bool EndWait() noexcept { return std::exchange(FWaits, false); }  // false when it did not wait
 

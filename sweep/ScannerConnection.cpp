@@ -39,7 +39,7 @@ TScanner::TScanner(TScannerModule& module)
       FRfOutput(module) {
     TInstrument& instrument = module.Instrument;
     FListeners += instrument.Device.OnConnectWanted.Listen([this] {
-        Rest();
+        if (FReady) Rest();
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
@@ -120,7 +120,6 @@ void TScanner::OnThreadsConnected() {
     FTemperatureCount = 0;
     FRfOutput.Connected();
     FStandby = true;  // until it is woken
-    FStandbyChanges = false;
     FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());
 }
@@ -128,6 +127,8 @@ void TScanner::OnThreadsConnected() {
 void TScanner::OnThreadsDisconnected() {
     BeginRun();
     FConnected = false;
+    FStandbyChanges = false;
+    FStandbyChanged.Fire();
     // One that was lost before it was ready has measured nothing yet.
     if (std::exchange(FReady, false)) FModule.Instrument.Device.LastSerial = SerialNumber();
     ResyncLink();
