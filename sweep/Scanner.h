@@ -255,6 +255,7 @@ private:
     void ArmExternalTrigger();
     void ResyncLink();
     void SendItem(int item, bool armed = false);
+    void EndOutputWait();
     void RestSoon();
     TAnswerResult ProcessDataAnswer(const TReply& answer);
     void SetLevelOverload(bool overload);

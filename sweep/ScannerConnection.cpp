@@ -39,7 +39,7 @@ TScanner::TScanner(TScannerModule& module)
       FRfOutput(module) {
     TInstrument& instrument = module.Instrument;
     FListeners += instrument.Device.OnConnectWanted.Listen([this] {
-        if (FReady) Rest();
+        Rest();
         CloseLink();  // and with it a search by the old settings
         Connect();
     });
