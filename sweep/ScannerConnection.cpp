@@ -119,7 +119,7 @@ void TScanner::OnThreadsConnected() {
     ++FConnectionNumber;
     FTemperatureCount = 0;
     FRfOutput.Connected();
-    FStandby = true;  // until it is woken
+    FStandby = true;                                // until it is woken
     FModule.Instrument.Device.ConnectedSerial = 0;  // until it is read
     StartTask(InitializeAfterConnect());
 }
