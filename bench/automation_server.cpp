@@ -63,7 +63,7 @@ int main(int argc, char** argv) {
 
     TRemoteProgram model;
     TAutomationServer server(model.Program, model.Status, bus.Connect(QStringLiteral("server")), false);
-    server.Appear();
+    server.RegisterNames();
     model.Program.ProgramRun.OnStart();
 
     TEcho echo;

@@ -78,7 +78,7 @@ void TScanner::EnsureItem(TScanItem& item) {
 
 void TScanner::RebuildAll() {
     const TSweepRestart restart(*this);
-    FRfOutput.Forget();
+    FRfOutput.ForgetPower();
     FModule.Wait.Cancel();  // what a procedure measures is planned anew, too
     // A range tells its channel, which may take ranges away.
     const std::vector<TFObject*> all(Items().begin(), Items().end());
@@ -89,7 +89,7 @@ void TScanner::RebuildAll() {
 
 void TScanner::LoseResults(bool (*concerns)(const TRange& range)) {
     const TSweepRestart restart(*this);
-    FRfOutput.Forget();
+    FRfOutput.ForgetPower();
     for (int i = 0; i < Count(); ++i)
         if (TRange& range = *ItemAs<TRange>(i); !concerns || concerns(range)) range.LoseResult();
 }

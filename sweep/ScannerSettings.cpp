@@ -92,7 +92,7 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
             if (!StillConnected(connection)) co_return;
             ResyncLink();
             FLink->ForgetMarkers();
-            FRfOutput.Connected();
+            FRfOutput.ForgetState();
         }
         FStandbyChanges = false;
         FStandbyChanged.Fire();

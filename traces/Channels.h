@@ -65,7 +65,7 @@ public:
     void SaveLayout(TFastIni& ini) const;
 
 private:
-    void ShowOthers();
+    void ShownChannelsChanged();
 
     std::array<std::unique_ptr<TRangeView>, MaxChannelCount> FViews;
     TListeners FListeners;

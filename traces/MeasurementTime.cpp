@@ -220,7 +220,7 @@ void TMeasurement::FitTimeWindows() {
 void TMeasurement::RangeChanged() {
     FitTimeWindows();
     if (!IsTimeDomainAllowed()) FSettings.EnableTransform = FSettings.EnableGating = false;
-    FHoldReset = true;
+    FNoWholeSweep = true;
     ++FSweepRevision;  // figures of the last sweep hold no longer
     Recalculate();
 }

@@ -25,7 +25,7 @@ void PutIntoDataFolder(const QString& name, const QByteArray& content) {
 class Discovery : public testing::Test {
 protected:
     std::optional<TDevInfo> Find() {
-        Server.Attach(Settings);
+        Server.SetUpLink(Settings);
         return FindAnalyzer(TWantedAnalyzer(Settings));
     }
 
@@ -151,7 +151,7 @@ TEST(Firmware, GoesOutInChunksAndIsStarted) {
         TFakeUsbServer server(-1);
         TFakeUsbDevice& device = server.Plug(0, false);
         TDevice settings;
-        server.Attach(settings);
+        server.SetUpLink(settings);
         const auto usb = MakeTransport(settings);
         ASSERT_TRUE(usb->Open("0"));
         QByteArray image(size, '\0');
@@ -180,7 +180,7 @@ TEST(Firmware, ARefusedChunkEndsTheUpload) {
         return request.Value == 0 ? std::optional(QByteArray()) : std::nullopt;
     });
     TDevice settings;
-    server.Attach(settings);
+    server.SetUpLink(settings);
     const auto usb = MakeTransport(settings);
     ASSERT_TRUE(usb->Open("0"));
     EXPECT_FALSE(UploadDspFirmware(*usb, QByteArray(2500, 'x')));

@@ -43,7 +43,7 @@ protected:
         });
     }
     std::unique_ptr<TLink> MakeLink() {
-        Server.Attach(Settings);
+        Server.SetUpLink(Settings);
         auto link = std::make_unique<TLink>(Settings);
         Listen(*link);
         // From then on it hears of devices that come and go.

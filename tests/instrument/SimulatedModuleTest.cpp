@@ -20,7 +20,7 @@ namespace {
 
 struct SimulatedModule : testing::Test {
     SimulatedModule() {
-        Server.Attach(Settings);
+        Server.SetUpLink(Settings);
         DelayScale = 0.01;
     }
     ~SimulatedModule() override { DelayScale = 1; }

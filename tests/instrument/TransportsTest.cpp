@@ -54,7 +54,7 @@ bool Ends(std::future<T>& work) {
 class TransportTest : public testing::TestWithParam<TUsbRoute::TKind> {
 protected:
     TransportTest() {
-        FServer.Attach(FSettings);
+        FServer.SetUpLink(FSettings);
         FSettings.SetDemoMode(GetParam() == TUsbRoute::TKind::Demo);
         FDevice = MakeTransport(FSettings);
     }
