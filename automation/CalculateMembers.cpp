@@ -12,7 +12,7 @@ namespace {
 template <TPolarity TTraceSettings::*Field>
 constexpr auto GetPolarity =
     OfActiveTrace<[](TMeasurement& trace) { return KeywordOf(PolarityNames, trace.Settings().*Field); }>;
-// Another text changes nothing.
+// Unknown names are ignored.
 template <void (TMeasurement::*Set)(TPolarity)>
 constexpr auto SetPolarity = OfActiveTrace<[](TMeasurement& trace, const QString& name) {
     if (const auto polarity = FindKeyword(PolarityNames, name)) (trace.*Set)(*polarity);

@@ -14,7 +14,7 @@ struct TKindDefaults {
     QStringView Extension;
 };
 
-// By kind.
+// Indexed by TFileKind.
 constexpr std::array<TKindDefaults, 14> KindDefaults{{{u"Touchstone", u".s1p"},
                                                       {u"CSV", u".csv"},
                                                       {u"State", u".cfg"},
