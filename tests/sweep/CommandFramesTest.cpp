@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(CommandFrames, CodeFilterWidths) {
+TEST(CommandFrames, EncodeTheIfBandwidth) {
     const std::pair<int, int> codes[] = {{-5, 0},         {0, 0},           {1, 0xFF0A},         {3, 0xFF1E},
                                          {10, 0x000A},    {300, 0x011E},    {1000, 0x020A},      {3000, 0x021E},
                                          {30000, 0x031E}, {100000, 0x040A}, {330000, 0x0421},    {12499, 0x030C},
@@ -10,7 +10,7 @@ TEST(CommandFrames, CodeFilterWidths) {
     for (const auto& [hz, code] : codes) EXPECT_EQ(IfBandwidthCode(hz), code) << hz;
 }
 
-TEST(CommandFrames, CountDelaysInTheFamilysTicks) {
+TEST(CommandFrames, ConvertDelaysToTicks) {
     EXPECT_EQ(DelayTicks(0), 0u);
     EXPECT_EQ(DelayTicks(0.019), 3u);
     EXPECT_EQ(FineDelayTicks(0.25), 2500u);

@@ -68,7 +68,7 @@ TEST_P(Families, MeasureAKnownDeviceAtEveryFrequency) {
     }
 }
 
-TEST_P(Families, SendThePowerThatIsAskedFor) {
+TEST_P(Families, SendThePowerThatIsSet) {
     TRange& range = Engine.AddChannel();
     range.SetSweepMode(TSweepMode::POW);
     range.SetPoints(21);
@@ -112,17 +112,18 @@ TEST_P(Families, MeasureAFrequencyConverter) {
         std::vector<double> gains;
         for (int i = 0; i < range.PointCount(); ++i) {
             const TComplex s = Measured(range, {receiver - 1, 0}, i);
-            EXPECT_EQ(s.imag(), 0) << "two frequencies have no common phase";
+            EXPECT_EQ(s.imag(), 0) << "with a frequency offset, only the magnitude is measured";
             gains.push_back(20 * std::log10(s.real()));
         }
         return gains;
     };
     EXPECT_THAT(conversion(Duts::Mixer(100, 7)), Each(testing::DoubleNear(-7, 0.3)));
-    EXPECT_THAT(conversion(Duts::Thru()), Each(testing::Lt(-60))) << "nothing comes out there";
+    EXPECT_THAT(conversion(Duts::Thru()), Each(testing::Lt(-60)))
+        << "a thru doesn't convert the frequency, so the receivers must get no signal";
     EXPECT_THAT(Analyzer.TakeComplaints(), Each(testing::HasSubstr("the receivers listen to")));
 }
 
-TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
+TEST_P(Families, ApplyTheChannelsCalibration) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(201);
     range.SetIFBW(100);
@@ -170,7 +171,7 @@ TEST_P(Families, AreCorrectedByTheChannelsCalibration) {
     }
 }
 
-TEST_P(Families, MeasureAgainAfterTheyWereSwitchedOff) {
+TEST_P(Families, MeasureAgainAfterAPowerCycle) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(11);
     Connect();
@@ -204,7 +205,7 @@ TEST_P(Families, ReportOverloadsAndMissedTriggers) {
     EXPECT_TRUE(scanner.Port1Overload());
     EXPECT_TRUE(scanner.PowerTrip());
     EXPECT_TRUE(scanner.DisableRFOut());
-    EXPECT_EQ(Analyzer.Source().Port, 0) << "the instrument has switched its source off";
+    EXPECT_EQ(Analyzer.Source().Port, 0) << "the analyzer must have switched its source off";
     Analyzer.Connect(Duts::Thru(), 1, receiver);
     scanner.SetDisableRFOut(false);
     ASSERT_TRUE(Engine.Sweep());

@@ -42,7 +42,7 @@ struct TFrames : TEngine {
 
 }  // namespace
 
-TEST(FamilyFrames, EveryAnswerFindsItsPoint) {
+TEST(FamilyFrames, AssignEachAnswerToItsPoint) {
     for (const int model : {3, 9}) {
         TFrames engine(model);
         engine.Range.SetPoints(200001);
@@ -75,7 +75,8 @@ TEST(FamilyFrames, Of6207SendSettingsWhenTheyChange) {
     settings.Delay1 = 20;
     engine.Instrument.Synt6207.SetSettings(settings);
     engine.Range.SetPointDelay(320);
-    EXPECT_EQ(engine.Codes()[0], "fcffffff 00000a03 d0070300") << "what does not fit is the longest delay";
+    EXPECT_EQ(engine.Codes()[0], "fcffffff 00000a03 d0070300")
+        << "a delay that doesn't fit into the frame must be replaced by the longest one";
     engine.Range.SetPointDelay(0);
     engine.Range.SetStartFrequency(1000);
     engine.Range.SetFOMState(true);
@@ -125,7 +126,7 @@ TEST(FamilyFrames, OfQJTakeTheSourceLevelFromTheFactoryTable) {
     TFrames engine(7);
     using TPair = std::pair<int, int>;
     engine.Range.SetOutputPower(3.7);
-    EXPECT_THAT(engine.Levels(), testing::Each(TPair(0, 2))) << "without a table";
+    EXPECT_THAT(engine.Levels(), testing::Each(TPair(0, 2))) << "without a factory power table";
     for (int i = 0; i <= 64; ++i)
         engine.Module.Factory.QJPowerTable.push_back(
             {.Frequency = 200 + i * 100.0, .Power = 10, .StepSize = 0.5, .Code = 25, .UpperCode = 26, .LowerCode = 24});
@@ -152,7 +153,7 @@ TEST(FamilyFrames, OfQJTakeTheSourceLevelFromTheFactoryTable) {
         engine.Instrument.SynthQJ.SetSettings(settings);
         return engine.Levels();
     };
-    EXPECT_EQ(levels(TQJMode::Standart, TQJMode::Constant)[0], TPair(31, 40)) << "25 + 10 is too much";
+    EXPECT_EQ(levels(TQJMode::Standart, TQJMode::Constant)[0], TPair(31, 40)) << "the level code must be limited to 31";
     EXPECT_EQ(levels(TQJMode::Constant, TQJMode::Standart)[0], TPair(12, 2));
     const auto square = levels(TQJMode::Meandr, TQJMode::Meandr);
     EXPECT_EQ(square[9], TPair(0, 0));

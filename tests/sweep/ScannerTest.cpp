@@ -53,7 +53,7 @@ TEST_F(Scanner, AveragesTheTemperature) {
     EXPECT_NEAR(Scan.GetTemperature(), (before * 24 + 45) / 25, 1e-9);
 }
 
-TEST_F(Scanner, TellsOverloads) {
+TEST_F(Scanner, ReportsOverloads) {
     Engine.AddChannel();
     Scan.RebuildScanList();
     Scan.EnsureScanList();
@@ -92,7 +92,7 @@ TEST_F(Scanner, DropsAnswersThatBelongToNoPoint) {
     EXPECT_EQ(Scan.ProcessAnswer(Reply(FrameCode::Resync, 2)), TAnswerResult::Ignored);
 }
 
-TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
+TEST_F(Scanner, ConvertsTheNamesOfSettings) {
     struct TSetting {
         std::function<void(const QString&)> Set;
         std::function<QString()> Get;
@@ -135,7 +135,7 @@ TEST_F(Scanner, KnowsTheNamesOfItsSettings) {
     EXPECT_EQ(source.Get(), QStringLiteral("EXT"));
 }
 
-TEST_F(Scanner, RoundsTimes) {
+TEST_F(Scanner, RoundsAndLimitsTriggerTimes) {
     const std::pair<double, double> delays[] = {{0.12345678, 0.1234568}, {-1, 0}, {250, 100}};
     for (const auto& [set, stored] : delays) {
         Scan.TriggerInput.SetExtTriggerDelay(set);

@@ -34,7 +34,7 @@ struct SimulatedSweep : testing::Test {
 
 }  // namespace
 
-TEST_F(SimulatedSweep, FindsAKnownDeviceByComparingItWithStandards) {
+TEST_F(SimulatedSweep, MeasuresAKnownDeviceWithThreeStandards) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(201);
     ASSERT_TRUE(Engine.Connect());
@@ -63,10 +63,10 @@ TEST_F(SimulatedSweep, FindsAKnownDeviceByComparingItWithStandards) {
         EXPECT_LT(std::abs(m / (tracking + match * m) - device.S(f)[0][0]), 1e-3) << f;
         offsets += std::abs(m - device.S(f)[0][0]);
     }
-    EXPECT_GT(offsets / 201, 0.05) << "the analyzer needs correction";
+    EXPECT_GT(offsets / 201, 0.05) << "without correction, the readings must be wrong";
 }
 
-TEST_F(SimulatedSweep, MeasuresAFilterWithoutErrorsOfTheTestSet) {
+TEST_F(SimulatedSweep, MeasuresAFilterWithAPerfectTestSet) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(16001);
     range.SetIFBW(1000);
@@ -82,7 +82,7 @@ TEST_F(SimulatedSweep, MeasuresAFilterWithoutErrorsOfTheTestSet) {
     EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
 }
 
-TEST_F(SimulatedSweep, FindsTheSameInTheOtherDirection) {
+TEST_F(SimulatedSweep, MeasuresTheSameInAReverseSweep) {
     TRange& range = Engine.AddChannel();
     ASSERT_TRUE(Engine.Connect());
     Analyzer.MakeTestSetPerfect();
@@ -116,10 +116,11 @@ TEST_F(SimulatedSweep, MeasuresAFrequencyConverter) {
     for (const TComplex& s21 : Sweep(range, 2)) EXPECT_NEAR(20 * std::log10(std::abs(s21)), -7, 1);
     EXPECT_THAT(Analyzer.TakeComplaints(), IsEmpty());
     Analyzer.Connect(Duts::Thru(), 1, 2);
-    for (const TComplex& s21 : Sweep(range, 2)) EXPECT_LT(std::abs(s21), 1e-3) << "nothing comes out there";
+    for (const TComplex& s21 : Sweep(range, 2))
+        EXPECT_LT(std::abs(s21), 1e-3) << "a thru doesn't convert the frequency, so the receivers must get no signal";
 }
 
-TEST_F(SimulatedSweep, MeasuresWhenTheTriggerComes) {
+TEST_F(SimulatedSweep, MeasuresOnExternalTriggers) {
     TRange& range = Engine.AddChannel();
     range.SetPoints(5);
     ASSERT_TRUE(Engine.Connect());
@@ -141,7 +142,7 @@ TEST_F(SimulatedSweep, MeasuresWhenTheTriggerComes) {
     }
 }
 
-TEST_F(SimulatedSweep, FindsTheAnalyzerAgainAfterAnInterruption) {
+TEST_F(SimulatedSweep, ReconnectsAfterTheAnalyzerWasUnplugged) {
     TRange& range = Engine.AddChannel();
     ASSERT_TRUE(Engine.Connect());
     int lost = 0;
