@@ -172,7 +172,9 @@ QCoro::Task<std::optional<double>> TECal::Probe(TModuleRun& run, TProcedureFrame
 QCoro::Task<bool> TECal::FindPorts(TModuleRun& run, int channel) {
     constexpr int allShorted = 0;
     constexpr std::array<int, 4> loadAt = {4, 5, 9, 10};
-    constexpr double matched = 6, unchanged = 0.3, passes = -30;  // dB
+    // Limits in dB: the reflection drops by more than `matched` at a load, and by at most `unchanged` at other ports.
+    // The level through a thru is above `passes`.
+    constexpr double matched = 6, unchanged = 0.3, passes = -30;
     const TModuleModel& model = run.Module()->Model();
 
     auto frame = run.Frame.Inner({.Raw = true, .InternalTrigger = true});

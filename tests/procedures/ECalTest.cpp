@@ -57,7 +57,7 @@ constexpr int InfoSize = 298;
 
 }  // namespace
 
-TEST_F(ECal, ComesAndGoes) {
+TEST_F(ECal, DetectsConnectedAndUnpluggedModules) {
     Check();
     EXPECT_FALSE(Module().IsConnected());
     EXPECT_EQ(Module().ModulePortCount(), 4);
@@ -73,7 +73,7 @@ TEST_F(ECal, ComesAndGoes) {
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(Module().ModelName(), u"JXM7000T"_s);
     EXPECT_EQ(Module().SerialNumber(), u"30000001"_s);
-    EXPECT_EQ(Module().GetPortOrientation(2), 1) << "it has two ports only";
+    EXPECT_EQ(Module().GetPortOrientation(2), 1) << "this module has only two ports";
     EXPECT_EQ(RunTask(Module().ReadTemperature()), 25);
     EXPECT_TRUE(RunTask(Module().SetSwitchState(2)));
 
@@ -97,7 +97,7 @@ TEST_F(ECal, ComesAndGoes) {
     EXPECT_THAT(other.TakeComplaints(), IsEmpty());
 }
 
-TEST_F(ECal, SettingsAreLimitedAndRefused) {
+TEST_F(ECal, LimitsOrRefusesInvalidSettings) {
     EXPECT_THROW(Module().GetPortOrientation(4), TAbortError);
     EXPECT_THROW(Module().SetPortOrientation(-1, 0), TAbortError);
     Module().SetCharacterization(9);
@@ -109,7 +109,7 @@ TEST_F(ECal, SettingsAreLimitedAndRefused) {
     EXPECT_EQ(TECal::CharacterizationCaption(1), u"User1"_s);
 }
 
-TEST_F(ECal, SwitchesByWhatAPortSees) {
+TEST_F(ECal, SwitchesToTheStandardForAPort) {
     struct TCase {
         int Model, Port;
         QString Text;
@@ -155,7 +155,7 @@ TEST_F(ECal, SwitchesByWhatAPortSees) {
     EXPECT_THROW(RunTask(Module().SetPortStateText(0, u"CHK"_s)), TAbortError);
 }
 
-TEST_F(ECal, KnowsItsStandards) {
+TEST_F(ECal, ReadsTheDataOfAllStandards) {
     struct TCase {
         int Model;
         std::string_view Ports;
@@ -226,7 +226,7 @@ TEST_F(ECal, DecodesLevelsAndPhases) {
     EXPECT_THROW(TCharacterization(module, 0, true).ReadDataSet(0), TAbortError);
 }
 
-TEST_F(ECal, DamagedMemoriesAreNoCharacterizations) {
+TEST_F(ECal, DetectsDamagedCharacterizations) {
     struct TCase {
         const char* Name;
         std::function<void(TSimulatedModule&)> Damage;
@@ -236,8 +236,9 @@ TEST_F(ECal, DamagedMemoriesAreNoCharacterizations) {
         {"checksum of the record", [](auto& module) { module.SetMemory(InfoAddress + 5, "x"); }, false},
         {"checksum of a set", [](auto& module) { module.SetMemory(InfoAddress + 400, "xyz"); }},
         {"no points", [](auto& module) { Change<int32_t>(module, InfoAddress, InfoSize, 98, 0); }},
-        {"fewer than none", [](auto& module) { Change<int32_t>(module, InfoAddress, InfoSize, 98, -5); }},
-        {"more than memory", [](auto& module) { Change<int32_t>(module, InfoAddress, InfoSize, 98, 2'000'000'000); }},
+        {"negative number of points", [](auto& module) { Change<int32_t>(module, InfoAddress, InfoSize, 98, -5); }},
+        {"more points than fit into the memory",
+         [](auto& module) { Change<int32_t>(module, InfoAddress, InfoSize, 98, 2'000'000'000); }},
         {"unknown grid", [](auto& module) { Change<int16_t>(module, InfoAddress, InfoSize, 198, 3); }},
         {"six segments",
          [](auto& module) {
@@ -257,7 +258,7 @@ TEST_F(ECal, DamagedMemoriesAreNoCharacterizations) {
         const auto module = TECalBase::Connect(TUsbRoute::ToModules(Model.Instrument.Device), 0);
         ASSERT_TRUE(module);
         EXPECT_EQ(ReadInfoRecord(*module, 0).has_value(), c.Known);
-        EXPECT_FALSE(ReadInfoRecord(*module, 1)) << "the user has made none";
+        EXPECT_FALSE(ReadInfoRecord(*module, 1)) << "the module has no user characterization";
         EXPECT_THROW(TCharacterization(module, 0, true).ReadDataSet(0), TAbortError);
         Unplug();
     }
@@ -273,7 +274,7 @@ TEST_F(ECal, DamagedMemoriesAreNoCharacterizations) {
     EXPECT_EQ(plain.ReadDataSet(2), damaged.ReadDataSet(2));
 }
 
-TEST_F(ECal, DescribesItself) {
+TEST_F(ECal, DescribesTheModule) {
     EXPECT_THROW(RunTask(Module().GetInformation()), TAbortError);
     TSimulatedModule simulated(*Server, 3);
     simulated.SetTemperature(23.44);

@@ -31,7 +31,7 @@ struct FactoryCalibration : testing::TestWithParam<int>, TConnectedModel {
 
 INSTANTIATE_TEST_SUITE_P(Models, FactoryCalibration, testing::Values(5, 6, 9), NameOfModel);
 
-TEST_P(FactoryCalibration, FindsTheInstrumentsOwnErrorsAndStoresThem) {
+TEST_P(FactoryCalibration, MeasuresAndStoresTheErrorTerms) {
     const TFlashMemory& flash = Procedures.Flash;
     const QDateTime before = flash.FactoryCalibr.Origin().Time;
     for (int path = 0; path < (Model.Instrument.Device.Facts().Ports == 4 ? 4 : 1); ++path) {

@@ -55,7 +55,7 @@ TEST_P(FlashMemory, IsBackedUpClearedAndRestored) {
 
     RunTask(Flash.Clear());
     EXPECT_EQ(Memory(), QByteArray(Size, '\xFF'));
-    EXPECT_TRUE(HasFactoryData()) << "the program has its copy until it reads the memory again";
+    EXPECT_TRUE(HasFactoryData()) << "the program must use its copy until it reads the memory again";
     RunTask(Flash.Load());
     EXPECT_FALSE(HasFactoryData());
 
@@ -73,8 +73,8 @@ TEST_P(FlashMemory, IsBackedUpClearedAndRestored) {
     EXPECT_FALSE(QFile::exists(File + u'x'));
 }
 
-TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
-    if (Size > 0x40000) GTEST_SKIP() << "the same with more of it";
+TEST_P(FlashMemory, KeepsItsContentAfterAMemoryTest) {
+    if (Size > 0x40000) GTEST_SKIP() << "testing a large memory takes too long";
     const QByteArray before = Memory();
     std::vector<int> progress;
     const TListener onProgress = Flash.OnProgress.Listen([&] {
@@ -86,7 +86,7 @@ TEST_P(FlashMemory, IsTestedAndStaysAsItIs) {
     EXPECT_EQ(Kept(), QStringList());
 }
 
-TEST_P(FlashMemory, ChangesOnlyWhatItKnowsOfTheSynthesizers) {
+TEST_P(FlashMemory, LoadingOnlyChangesTheFrequencyShifts) {
     if (!Model.Instrument.Device.Facts().StoredShifts) GTEST_SKIP();
     TSyntZM4800& synthesizers = Model.Instrument.SyntZM4800;
     const TZM4800Settings usual = TZM4800Settings::ForModel(GetParam()), good = synthesizers.Settings();
@@ -104,7 +104,7 @@ TEST_P(FlashMemory, ChangesOnlyWhatItKnowsOfTheSynthesizers) {
     }
 }
 
-TEST_P(FlashMemory, KeepsWhatIsSaved) {
+TEST_P(FlashMemory, SavesThePowerTableAndABackup) {
     const QByteArray former = Memory();
     const auto level = [&] { return Model.Module.Factory.SourcePowerSettingAt(-10, 500); };
     const auto before = level();

@@ -21,7 +21,7 @@ struct TReader : TProcedureHost {
 
 INSTANTIATE_TEST_SUITE_P(Models, FrequencyAdjustments, testing::Values(3, 5, 11), NameOfModel);
 
-TEST_P(FrequencyAdjustments, FollowAConverterWithAClockOfItsOwn) {
+TEST_P(FrequencyAdjustments, FollowTheFrequencyOfAConverter) {
     TRange& range = Model.Range;
     range.SetStartFrequency(400);
     range.SetStopFrequency(500);
@@ -52,7 +52,7 @@ TEST_P(FrequencyAdjustments, FollowAConverterWithAClockOfItsOwn) {
     EXPECT_NEAR(loss(), -7, 0.3);
 }
 
-TEST_P(FrequencyAdjustments, TellHowFarTheOscillatorsGo) {
+TEST_P(FrequencyAdjustments, ReportTheTuningRangeOfTheOscillators) {
     TReader reader;
     Procedures.Host = &reader;
     const TZM4800Settings before = Model.Instrument.SyntZM4800.Settings();
