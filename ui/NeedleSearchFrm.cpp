@@ -77,6 +77,7 @@ TNeedleSearchFrm::TNeedleSearchFrm(TMainModule& main)
     settings->AddInteger(u"MissPointsMemo"_s, u" Пропускать первые точки, шт:"_s, FOptions.SkipPoints);
     settings->AddNumber(u"NeedleNoiseRatioMemo"_s, u" Порог Игла / Шум, не менее, дБ:"_s, FOptions.Threshold);
     settings->AddNumber(u"NeedleClearanceMemo"_s, u" Группировать иглы в полосе, МГц:"_s, FOptions.Clearance);
+    // If the channel is calibrated during the search, needles below the noise are also found.
     settings->AddSwitch(u"cbUseTimerToCal"_s, u"Калибровка (5 мин)"_s, FOptions.BothSigns);
     settings->AddSwitch(u"cbRandomSearch"_s, u"Случайный поиск"_s, FRandom);
     for (TNumberBox* box : settings->findChildren<TNumberBox*>())

@@ -47,7 +47,7 @@ struct TEntries : TMenus {
     }
 };
 
-TEST(Entries, WhatAKeyShowsIsUnderstoodByIt) {
+TEST(Entries, AcceptTheTextThatAKeyShows) {
     TEntries program;
     TRange& range = program.Channels.ActiveRange();
     const auto trace = [&]() -> TMeasurement& { return program.Channels.ActiveTrace(); };
@@ -110,7 +110,7 @@ TEST(Entries, WhatAKeyShowsIsUnderstoodByIt) {
     }
 }
 
-TEST(Entries, WhatACellShowsIsUnderstoodByIt) {
+TEST(Entries, AcceptTheTextThatACellShows) {
     TEntries program;
     for (const QString& add : {u"btSegmAdd"_s, u"btLimitAdd"_s, u"btRippleLimitAdd"_s}) program.Press(add);
     for (const QString& column : {u"btListIFBW"_s, u"btListPower"_s, u"btListDelay"_s}) program.Press(column);
@@ -146,7 +146,7 @@ TEST(Entries, WhatACellShowsIsUnderstoodByIt) {
     EXPECT_GE(names, 3);
 }
 
-TEST(Entries, EndWhenARemoteClientTakesOver) {
+TEST(Entries, AreCancelledWhenARemoteClientLocksTheWindow) {
     TEntries program;
     for (const bool keypad : {false, true}) {
         program.Main.ViewProperties.SetUseDigitalPanel(keypad);

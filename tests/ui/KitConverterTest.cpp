@@ -14,7 +14,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-TEST(KitConverter, APersonChoosesTheStandards) {
+TEST(KitConverter, ImportsTheStandardsThatTheUserSelects) {
     TFastIni ini;
     ini.WriteString(u"CalKit"_s, u"Label"_s, u"Theirs"_s);
     for (const int i : {0, 1}) {

@@ -29,19 +29,20 @@ struct TBench : TProgramAtAnalyzer {
 
 }  // namespace
 
-TEST(PowerKeys, CalibrateAChannelAndShowHowItGoes) {
+TEST(PowerKeys, CalibrateAChannelAndShowTheProgress) {
     TBench bench;
     const TStatusPanel& sensor = *bench.Window.BottomBar->bPowerMeter;
     TVxlSpeedButton& zeroing = bench.Window.Keys.Key(u"btZeroing"_s);
     zeroing.Execute();
     EXPECT_TRUE(WaitUntil([&] { return sensor.Text() == u"Power Sensor: Zeroing"; }));
-    EXPECT_FALSE(bench.Window.Keys.Key(u"btPowerMeter"_s).isEnabled()) << "the sensor is at work";
+    EXPECT_FALSE(bench.Window.Keys.Key(u"btPowerMeter"_s).isEnabled())
+        << "the settings of a sensor in use can't be changed";
     EXPECT_EQ(bench.ResultOf(u"btZeroing"_s), u"Done"_s);
 
     TVxlSpeedButton& calibrate = bench.Window.Keys.Key(u"btUserPowerCalibrate"_s);
     calibrate.Execute();
     EXPECT_TRUE(WaitUntil([&] { return bench.Sensor->Readings() > 3; }));
-    EXPECT_EQ(zeroing.SubCaption(), QString()) << "of the time before";
+    EXPECT_EQ(zeroing.SubCaption(), QString()) << "the previous result must be cleared";
     EXPECT_EQ(sensor.Text(), u"Power Sensor: Measure"_s);
     QTest::keyClick(bench.Window.windowHandle(), Qt::Key_Escape);
     EXPECT_EQ(bench.ResultOf(u"btUserPowerCalibrate"_s), u"Failed"_s);
@@ -53,7 +54,7 @@ TEST(PowerKeys, CalibrateAChannelAndShowHowItGoes) {
     EXPECT_EQ(bench.Channels.ActiveChannelView().PowerAdjust().Count(), 21);
 }
 
-TEST(PowerKeys, FactoryTableIsTakenWhenAPersonAgrees) {
+TEST(PowerKeys, ApplyTheMeasuredFactoryTable) {
     TBench bench;
     TVxlSpeedButton& apply = bench.Window.Keys.Key(u"btPowerApply"_s);
     EXPECT_FALSE(apply.isEnabled());

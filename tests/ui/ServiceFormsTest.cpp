@@ -28,13 +28,14 @@ struct TServiceMenu : TRunningProgram {
     ~TServiceMenu() { SetErrorReporter({}); }
 
     void Open(const char* name) {
-        EXPECT_TRUE(WaitUntil([this] { return !Form; })) << "the one before";
+        EXPECT_TRUE(WaitUntil([this] { return !Form; })) << "the previous form must be closed";
         Window.Keys.Key(u"btSynthesizer"_s).Execute();
         Form = Window.findChild<QDialog*>(QString::fromLatin1(name));
         if (!Form) throw std::logic_error(name);
         EXPECT_TRUE(QTest::qWaitForWindowActive(Form));
         const QRect screen = Form->screen()->availableGeometry();
-        EXPECT_TRUE(WaitUntil([&] { return screen.contains(Form->frameGeometry()); })) << "its buttons are in sight";
+        EXPECT_TRUE(WaitUntil([&] { return screen.contains(Form->frameGeometry()); }))
+            << "the form must fit on the screen";
     }
     template <class T>
     T& Find(const char* name) {
@@ -79,7 +80,7 @@ TEST(ServiceForms, SettingsOfTheZM4800AreShownEditedAndApplied) {
     program.Press("btEnter");
     EXPECT_TRUE(program.Failure.contains(u"much"));
     EXPECT_TRUE(program.Form->isVisible());
-    EXPECT_EQ(planner.Settings().MeasureDelay, 80) << "all or nothing";
+    EXPECT_EQ(planner.Settings().MeasureDelay, 80) << "no setting must change if one of them is invalid";
     QTest::keyClick(&program.Find<QLineEdit>("edClr1"), Qt::Key_Escape);
     EXPECT_EQ(program.Text("edClr1"), u"0.5");
 
@@ -122,7 +123,8 @@ TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
 
 TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
     TServiceMenu program(3);
-    EXPECT_FALSE(program.Window.Keys.Key(u"btEEPROM"_s).isEnabled()) << "another layout";
+    EXPECT_FALSE(program.Window.Keys.Key(u"btEEPROM"_s).isEnabled())
+        << "the factory data of this family have another format";
     const TSynt6207& planner = program.Instrument.Synt6207;
     program.Open("Synt6207");
     program.Type("edDownMixerBand", u"1100"_s);
@@ -146,12 +148,12 @@ TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
     EXPECT_EQ(bits.Cells(1, 24), u"0");
     program.Press("btRelaxMode");
     program.Press("Button3");
-    EXPECT_EQ(planner.Settings().RDivMax, 14) << "at once";
+    EXPECT_EQ(planner.Settings().RDivMax, 14) << "must take effect at once";
     for (const char* page : {"veRegister1", "veRegister4", "veRegister5", "veRegister6"})
         EXPECT_EQ(program.Find<TEmiStringGrid>(page).RowCount(), 33) << page;
 }
 
-TEST(ServiceKeys, MeasureTheStandardsOfTheFactory) {
+TEST(ServiceKeys, MeasureStandardsForTheFactoryCalibration) {
     for (const int model : {0, 7}) {
         TServiceMenu program(model);
         program.Window.Keys.Key(u"btFactoryCal"_s).Execute();
@@ -161,14 +163,14 @@ TEST(ServiceKeys, MeasureTheStandardsOfTheFactory) {
         };
         key(u"Thru"_s).Execute();
         EXPECT_TRUE(WaitUntil([&] { return key(u"Thru"_s).Checked(); })) << model;
-        EXPECT_FALSE(key(u"Apply"_s).isEnabled()) << "there are more";
+        EXPECT_FALSE(key(u"Apply"_s).isEnabled()) << "other standards are still missing";
         key(u"Cancel"_s).Execute();
         EXPECT_FALSE(key(u"Thru"_s).Checked());
         EXPECT_FALSE(key(u"Cancel"_s).isEnabled());
     }
 }
 
-TEST(ServiceKeys, SwitchTheLevelsOfTheFactoryAndSayWhatMeasuringThemNeeds) {
+TEST(ServiceKeys, SwitchTheFactoryPowerCorrectionAndReportAMissingSensor) {
     TServiceMenu program(0);
     const auto key = [&](const QString& name) -> TVxlSpeedButton& { return program.Window.Keys.Key(name); };
     key(u"btPowerCorrection"_s).Execute();
@@ -176,15 +178,15 @@ TEST(ServiceKeys, SwitchTheLevelsOfTheFactoryAndSayWhatMeasuringThemNeeds) {
     EXPECT_EQ(key(u"btPowerCorrection"_s).SubCaption(), u"OFF");
     EXPECT_FALSE(key(u"btPowerApply"_s).isEnabled());
     key(u"btPowerCalibrate"_s).Execute();
-    EXPECT_TRUE(WaitUntil([&] { return !program.Failure.isEmpty(); })) << "there is no sensor";
+    EXPECT_TRUE(WaitUntil([&] { return !program.Failure.isEmpty(); })) << "the missing sensor must be reported";
 }
 
-TEST(ServiceForms, OnlyServiceBuildsHaveTheMenu) {
+TEST(ServiceForms, OnlyServiceBuildsHaveAServiceMenu) {
     TRunningProgram program;
     EXPECT_EQ(program.Window.Keys.Bar(u"bbMain"_s).Keys().back()->objectName(), u"btSystem");
 }
 
-TEST(NeedleSearch, TellsWhatStandsOutOfTheNoise) {
+TEST(NeedleSearch, FindsPointsThatStandOutFromTheNoise) {
     std::vector<double> x, y;
     for (int i = 0; i < 1000; ++i) {
         x.push_back(100 + 0.01 * i);
@@ -208,7 +210,7 @@ TEST(NeedleSearch, TellsWhatStandsOutOfTheNoise) {
     EXPECT_TRUE(FindNeedles({x, std::vector<double>(1000, -50.1)}, {}).empty());
 }
 
-TEST(NeedleSearch, SweepsStrokeByStroke) {
+TEST(NeedleSearch, SearchesTheRangeInSeveralSweeps) {
     TServiceMenu program(0);
     program.Window.Keys.Key(u"btSearchNeedles"_s).Execute();
     program.Form = program.Window.findChild<QDialog*>(u"NeedleSearchFrm"_s);
@@ -218,7 +220,7 @@ TEST(NeedleSearch, SweepsStrokeByStroke) {
     program.Press("cbUseTimerToCal");
     program.Type("FilterMemo", u"2000"_s);
     QTest::keyClick(&program.Find<QLineEdit>("FilterMemo"), Qt::Key_Return);
-    EXPECT_EQ(program.Text("FilterMemo"), u"3000") << "the nearest that there is";
+    EXPECT_EQ(program.Text("FilterMemo"), u"3000") << "must select the nearest bandwidth";
     program.Type("FilterMemo", u"30000"_s);
     program.Type("NPointsMemo", u"21"_s);
     program.Type("FMinMemo", u"100"_s);
@@ -228,13 +230,14 @@ TEST(NeedleSearch, SweepsStrokeByStroke) {
     EXPECT_EQ(program.Channels.ActiveRange().Settings().MaxFrequency, 100.3);
     auto& start = program.Find<QAbstractButton>("btStart");
     EXPECT_EQ(start.text(), u"Стоп");
-    EXPECT_TRUE(WaitUntil([&] { return start.text() == u"Старт"; })) << "after four of them";
+    EXPECT_TRUE(WaitUntil([&] { return start.text() == u"Старт"; })) << "must stop after four sweeps";
     EXPECT_DOUBLE_EQ(program.Channels.ActiveRange().Settings().MaxFrequency, 101);
     program.Press("btClose");
-    EXPECT_TRUE(WaitUntil([&] { return program.Channels.ActiveRange().Settings().NPoints != 21; })) << "preset";
+    EXPECT_TRUE(WaitUntil([&] { return program.Channels.ActiveRange().Settings().NPoints != 21; }))
+        << "closing the form must preset the program";
 }
 
-TEST(ServiceForms, OnlyTheAnalyzerThatWasMeantIsCleared) {
+TEST(ServiceForms, AnalyzerConnectedAfterTheQuestionIsNotCleared) {
     TProgramAtAnalyzer program(5, TServiceBuild::Full);
     TScanner& scanner = program.Module.Scanner;
     std::optional<TSimulatedAnalyzer> other;

@@ -132,7 +132,7 @@ int Setting(const char* name, int otherwise) {
     return qEnvironmentVariableIsSet(name) ? qEnvironmentVariableIntValue(name) : otherwise;
 }
 
-TEST(WildUse, LeavesTheProgramInOrder) {
+TEST(WildUse, ProgramStillWorksAfterRandomInput) {
     TRunningProgram program;
     TStatusTree status(program.Channels);
     TGPIB gpib(program.Program, status);
@@ -153,7 +153,7 @@ TEST(WildUse, LeavesTheProgramInOrder) {
     }
     while (QWidget* const popup = QApplication::activePopupWidget()) popup->close();
     EXPECT_EQ(client.Ask("SYST:LOC;:SYST:PRES;:CALC1:PAR:COUN?"), "1");
-    EXPECT_EQ(client.Ask("INIT:CONT OFF;:INIT;:TRIG:SING;:*OPC?"), "1") << "it still measures";
+    EXPECT_EQ(client.Ask("INIT:CONT OFF;:INIT;:TRIG:SING;:*OPC?"), "1") << "the program must still measure";
 }
 
 }  // namespace

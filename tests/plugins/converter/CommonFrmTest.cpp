@@ -95,9 +95,10 @@ protected:
 
 }  // namespace
 
-TEST_F(CommonFrm, TakesTheReferenceOutAndPutsItBack) {
+TEST_F(CommonFrm, RemovesAndRestoresTheReference) {
     Click("btApply");
-    EXPECT_FALSE(Find<QAbstractButton>("btREmove").isEnabled()) << "one at a time";
+    EXPECT_FALSE(Find<QAbstractButton>("btREmove").isEnabled())
+        << "both buttons must be disabled until the program has answered";
     EXPECT_EQ(State(),
               u"REF removed from channel 1, port 2: formula, 2 points, 0.3 to 1300 MHz. Press again after changing the "
               "sweep.");
@@ -118,7 +119,7 @@ TEST_F(CommonFrm, SaysWhenTheAnalyzerDoesNotUseTheReference) {
     EXPECT_EQ(State(), u"Four-port analyzers do not use the REF network: nothing was removed from channel 1, port 2.");
 }
 
-TEST_F(CommonFrm, OutlivesTheProgramAndNamesTheNextOne) {
+TEST_F(CommonFrm, ControlsAnotherProgramAfterTheFirstHasEnded) {
     Click("btApply");
     EXPECT_TRUE(State().startsWith(u"REF removed"));
     Program.reset();
@@ -133,7 +134,8 @@ TEST_F(CommonFrm, OutlivesTheProgramAndNamesTheNextOne) {
     qputenv(ServiceVariable, Starter.toLatin1());
     Click("btREmove");
     EXPECT_TRUE(TakeMessage().endsWith(u"\nVEXLO, ZM4800.Application"));
-    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], true) << "not before the person knows of it";
+    EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], true)
+        << "the other program must not change before the user presses again";
     Click("btREmove");
     State();
     EXPECT_EQ(Program->Properties[Port2 + u" STATe"_s], false);
@@ -146,7 +148,7 @@ TEST_F(CommonFrm, SaysWhenThereIsNoBus) {
     EXPECT_TRUE(TakeMessage().contains(u"there is no session bus"));
 }
 
-TEST_F(CommonFrm, KeepsWhatIsTypedAndForgetsWhatIsNoNumber) {
+TEST_F(CommonFrm, StoresTypedNumbersAndRejectsOtherText) {
     auto& b = Find<QLineEdit>("EditB");
     Type(b, u"1,5"_s);
     QTest::keyClick(&b, Qt::Key_Return);
@@ -179,11 +181,11 @@ TEST_F(CommonFrm, KeepsACoefficientThatIsTooSmallToBeTyped) {
     EXPECT_EQ(Form->Model(), model);
 }
 
-TEST_F(CommonFrm, EditsATableWhoseRowsAreSortedForUse) {
+TEST_F(CommonFrm, EditsTheTableAndSortsTheRows) {
     Click("rbModel1");
     EXPECT_EQ(Find<QTabWidget>("PageControl1").currentIndex(), 1);
     Click("btApply");
-    EXPECT_TRUE(State().startsWith(u"The table is empty")) << "nothing was removed";
+    EXPECT_TRUE(State().startsWith(u"The table is empty")) << "the user must learn that nothing was removed";
     Find<QAbstractButton>("rbModel2").setChecked(true);  // as screen readers do
     EXPECT_EQ(Form->Model().Kind, TModelKind::ConstantLoss);
     Click("rbModel1");
@@ -209,7 +211,7 @@ TEST_F(CommonFrm, EditsATableWhoseRowsAreSortedForUse) {
     EXPECT_TRUE(Form->Model().Table.empty());
 }
 
-TEST_F(CommonFrm, LeavesAForeignFileInItsPlaceUntilAPersonHasEnteredSomething) {
+TEST_F(CommonFrm, OverwritesAnInvalidFileOnlyAfterAChange) {
     Form.reset();
     const QString path = DataFolder() + u"Kavik.ini"_s;
     WriteWholeFile(path, "[Main]\nA=1\n");

@@ -69,14 +69,14 @@ const QString StateKey = u"/SCPI/CALCulate/2/FSIMulator/SENDed/DEEMbed/PORT/2 ST
 
 }  // namespace
 
-TEST(ConverterHost, IsToldByTheCommandLine) {
+TEST(ConverterHost, IsSelectedByTheCommandLine) {
     EXPECT_EQ(FindHost({u"ZM"_s})->Label, u"VNA ZM");
-    EXPECT_EQ(FindHost({u"ZM"_s, u"MK2"_s})->Label, u"VNA MK2") << "the siblings first";
+    EXPECT_EQ(FindHost({u"ZM"_s, u"MK2"_s})->Label, u"VNA MK2") << "the sibling programs have priority";
     EXPECT_FALSE(FindHost({u"zm"_s}));
     EXPECT_FALSE(FindHost({}));
 }
 
-TEST_F(Deembedding, LoadsTheNetworkAndSwitchesItOn) {
+TEST_F(Deembedding, LoadsAndActivatesTheNetwork) {
     const TDeembedding done = RunTask(ApplyDeembedding(Kavik, Host, Client, 2, Kavik.DefaultModel(), Path));
     EXPECT_EQ(done.Channel, 2);
     EXPECT_EQ(done.Response.size(), 2U);
@@ -88,22 +88,23 @@ TEST_F(Deembedding, LoadsTheNetworkAndSwitchesItOn) {
     EXPECT_THAT(Program.Written, ElementsAre(StateKey + u"=false"_s, FileKey + u'='));
 }
 
-TEST_F(DeembeddingOfSiblings, HasSwitchesOnEveryLevelAndAChoiceOfPorts) {
+TEST_F(DeembeddingOfSiblings, IsSwitchedOnForThePortAndTheWholeChannel) {
     RunTask(ApplyDeembedding(Kavik, Host, Client, 4, Kavik.DefaultModel(), Path));
     const QString fixture = u"/SCPI/CALCulate/2/FSIMulator"_s;
     const QString deembedding = fixture + u"/SENDed/DEEMbed"_s;
     EXPECT_THAT(Program.Written,
                 ElementsAre(deembedding + u"/PORT/4/USER FILename="_s + Path, deembedding + u"/PORT/4 STATe=true"_s,
                             deembedding + u" STATe=true"_s, fixture + u" STATe=true"_s));
-    EXPECT_TRUE(ReadRegularFile(Path).contains("\t 9.70303541E+00\t 8.45262310E+01\t-9.70303541E+00\t")) << "turned";
+    EXPECT_TRUE(ReadRegularFile(Path).contains("\t 9.70303541E+00\t 8.45262310E+01\t-9.70303541E+00\t"))
+        << "the ports must be exchanged";
 }
 
-TEST_F(Deembedding, WaitsAMomentForABusyProgram) {
+TEST_F(Deembedding, SendsTheRequestEvenToABusyProgram) {
     Program.Properties[u"/ Ready"_s] = false;
-    EXPECT_EQ(Failure(), QString()) << "one that stays busy decides for itself";
+    EXPECT_EQ(Failure(), QString()) << "the request must be sent even if the program stays busy";
 }
 
-TEST_F(Deembedding, LeavesTheAnalyzerAloneWhenSomethingIsMissing) {
+TEST_F(Deembedding, ChangesNothingWithoutFrequenciesOrNetworkFile) {
     Program.Properties[u"/SCPI/SENSe/2/FREQuency DATA"_s] = 5;
     EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - Frequency Data Lost"));
 
@@ -121,13 +122,14 @@ TEST_F(Deembedding, IsNotSwitchedOnWithoutItsNetwork) {
     EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - S2P File Lost"));
     EXPECT_EQ(Program.Properties[StateKey], false);
     Program.Properties.remove(FileKey);
-    EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - S2P File Lost")) << "the program refuses it";
+    EXPECT_THAT(Failure().toStdString(), testing::HasSubstr("Error - S2P File Lost"))
+        << "the program refuses the file name";
     Program.Properties[FileKey] = QString();
 
     Program.OnSet = [](const QString& name, QVariant& value) {
         if (name == FileKey) value = QStringLiteral("D:\\Data\\REF_Lumen.s2p");
     };
-    EXPECT_EQ(Failure(), QString()) << "the program may spell the folder its own way";
+    EXPECT_EQ(Failure(), QString()) << "the program may return the folder in another form";
 
     Program.OnSet = [](const QString& name, QVariant& value) {
         if (name == StateKey) value = true;

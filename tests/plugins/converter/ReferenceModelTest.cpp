@@ -43,7 +43,7 @@ protected:
 
 }  // namespace
 
-TEST(ReferenceModel, RespondsAsItsDescriptionSays) {
+TEST(ReferenceModel, CalculatesTheResponse) {
     struct {
         const char* What;
         TReferenceModel Model;
@@ -55,16 +55,16 @@ TEST(ReferenceModel, RespondsAsItsDescriptionSays) {
         {"Lumen's formula", Lumen.DefaultModel(), 650e6, -40.4283907, 78.8375650},
         {"a delay of 1 ns", {.Coefficients = {1, 1}}, 750e6, 0, 90},
         {"an inverting gain", {.Coefficients = {-10}}, 1e9, 20, 180},
-        {"no response at all", {}, 1e9, -200, 0},
+        {"a gain of 0", {}, 1e9, -200, 0},
         {"a constant", {.Kind = TModelKind::ConstantLoss, .ConstantLoss = -9.4}, 1e9, -9.4, 0},
-        {"a constant beyond all measure", {.Kind = TModelKind::ConstantLoss, .ConstantLoss = 1e9}, 1e9, 200, 0},
+        {"a constant above the limit", {.Kind = TModelKind::ConstantLoss, .ConstantLoss = 1e9}, 1e9, 200, 0},
         {"an empty table", TableModel({}), 1e9, 0, 0},
         {"one row", TableModel({{5e9, -3, 20}}), 1e9, -3, 20},
         {"below the rows", TableModel({{2e9, -6, -170}, {1e9, -3, 170}}), 500e6, -1.81610219, 160},
-        {"between the rows, the short way round", TableModel({{2e9, -6, -170}, {1e9, -3, 170}}), 1.25e9, -3.65853232,
+        {"between the rows, across 180 degrees", TableModel({{2e9, -6, -170}, {1e9, -3, 170}}), 1.25e9, -3.65853232,
          175},
         {"above the rows", TableModel({{2e9, -6, -170}, {1e9, -3, 170}}), 2.5e9, -8.00653066, -160},
-        {"at a row that stands twice", TableModel({{1e9, -3, 0}, {1e9, -6, 0}, {2e9, -6, 0}}), 1e9, -6, 0},
+        {"at a frequency with two rows", TableModel({{1e9, -3, 0}, {1e9, -6, 0}, {2e9, -6, 0}}), 1e9, -6, 0},
     };
     for (const auto& c : cases) {
         const std::vector<TTableData> response = EvaluateRefModel(c.Model, std::array{c.Frequency});
@@ -92,16 +92,16 @@ TEST(ReferenceNetwork, HoldsTheResponseAndItsInverse) {
     EXPECT_EQ(NetworkLines(response, true)[3], line(inverse, forward));
 }
 
-TEST(ReferenceNetwork, ServesSweepsOfOneFrequencyToo) {
+TEST(ReferenceNetwork, HasTwoFrequenciesEvenIfTheSweepHasOne) {
     const std::vector<TTableData> response(3, {1e9, -9.4, 180});
     const QStringList lines = NetworkLines(response);
     ASSERT_EQ(lines.size(), 3 + 3 + 1);
-    EXPECT_TRUE(lines.last().startsWith(u"1.00100000E+09\t")) << "no network has one frequency only";
+    EXPECT_TRUE(lines.last().startsWith(u"1.00100000E+09\t")) << "a network needs at least two frequencies";
     EXPECT_EQ(lines.last().section(u'\t', 1), lines[3].section(u'\t', 1));
     EXPECT_FALSE(lines.last().contains(u"-1.80000000E+02")) << "the inverse of 180 degrees is 180 degrees";
 }
 
-TEST_F(ModelFiles, GiveBackWhatWasSaved) {
+TEST_F(ModelFiles, RestoreTheSavedModel) {
     for (const TVariant* variant : {&Kavik, &Lumen}) {
         TReferenceModel model = variant->DefaultModel();
         model.Kind = TModelKind::ConstantLoss;
@@ -110,12 +110,12 @@ TEST_F(ModelFiles, GiveBackWhatWasSaved) {
         SaveModel(path, *variant, model);
         model.Table.pop_back();
         SaveModel(path, *variant, model);
-        EXPECT_EQ(LoadModel(path, *variant), model) << "and no row of the older table";
+        EXPECT_EQ(LoadModel(path, *variant), model) << "no row of the previous table must be left";
     }
     EXPECT_FALSE(LoadModel(Folder.filePath(u"none.ini"_s), Kavik));
 }
 
-TEST_F(ModelFiles, AreThoseThatThePlugInsHaveAlwaysWritten) {
+TEST_F(ModelFiles, KeepTheirFormat) {
     TReferenceModel model = Lumen.DefaultModel();
     model.Table = {{1e9, -3, 0.5}};
     const QString path = Folder.filePath(u"new.ini"_s);
@@ -128,7 +128,7 @@ TEST_F(ModelFiles, AreThoseThatThePlugInsHaveAlwaysWritten) {
     EXPECT_TRUE(ReadRegularFile(path).endsWith("TableSize=0\r\n\r\n[Lumen]\r\nModel=0\r\n\r\n"));
 }
 
-TEST_F(ModelFiles, OfPeopleAreReadWithCare) {
+TEST_F(ModelFiles, AreCheckedForInvalidValues) {
     const auto model = LoadModel(Write("[Lumen]\nA=x\nB=2\nActivePage=7\nTableSize=2\nFREQ0=5\n"), Lumen);
     ASSERT_TRUE(model);
     EXPECT_EQ(model->Kind, TModelKind::ConstantLoss);
@@ -139,5 +139,6 @@ TEST_F(ModelFiles, OfPeopleAreReadWithCare) {
     EXPECT_THROW(LoadModel(Write("[Lumen]\nTableSize=2000000000\n"), Lumen), TFileError);
     EXPECT_THROW(LoadModel(Write("[Main]\nA=1\n"), Lumen), TFileError);
     SaveModel(Folder.filePath(u"model.ini"_s), Kavik, Kavik.DefaultModel());
-    EXPECT_THROW(LoadModel(Folder.filePath(u"model.ini"_s), Lumen), TFileError) << "the other plug-in's";
+    EXPECT_THROW(LoadModel(Folder.filePath(u"model.ini"_s), Lumen), TFileError)
+        << "the file belongs to the other plug-in";
 }
