@@ -89,7 +89,7 @@ TEST(TraceFormats, NumbersStayFinite) {
     EXPECT_EQ(Read({TTraceFormat::PHAS}, TMeasMode::S11, {-0.0, 0.0}), 0);
 }
 
-TEST(TraceFormats, ALineOfThreeNanosecondsTurnsThePhaseAndShowsItsDelay) {
+TEST(TraceFormats, ShowPhaseAndGroupDelayOfALine) {
     std::vector<double> frequencies;
     TComplexVector line;
     for (int i = 1; i <= 10; ++i) {
@@ -158,7 +158,7 @@ TComplexVector SmoothedByDefinition(int reach, const TComplexVector& in) {
     return out;
 }
 
-TEST(Smoothing, AgreesWithItsDefinitionInWholeAndInParts) {
+TEST(Smoothing, AgreesWithADirectCalculation) {
     TComplexVector in;
     for (int i = 0; i < 500; ++i) in.emplace_back(std::sin(i * 0.37) + i % 7, i % 11);
     for (const bool gaps : {false, true}) {
@@ -178,14 +178,14 @@ TEST(Smoothing, AgreesWithItsDefinitionInWholeAndInParts) {
     }
 }
 
-TEST(Smoothing, APhaseKeepsToItsSideOfTheJump) {
+TEST(Smoothing, WorksWithPhasesNear180Degrees) {
     TComplexVector in, out(50);
     for (int i = 0; i < 50; ++i) in.emplace_back(i % 2 ? 179 : -179);
     SmoothPairs(TTraceFormat::PHAS, 5, in, out, 0, 49);
     for (const TComplex& phase : out) EXPECT_GE(std::abs(phase.real()), 179);
 }
 
-TEST(Smoothing, ColumnsLeaveOutWhatWasNotMeasured) {
+TEST(Smoothing, IgnoresZerosInComplexValues) {
     TComplexVector in(21, TComplex(0, 2)), out(21);
     in[10] = 0;
     SmoothValues(3, in, out);
@@ -196,7 +196,7 @@ TEST(Smoothing, ColumnsLeaveOutWhatWasNotMeasured) {
 
 // ---- Hold
 
-TEST(Hold, KeepsTheExtremeAndPrefersNumbers) {
+TEST(Hold, KeepsTheExtremeAndIgnoresInvalidValues) {
     const auto held = [](THoldType type, TTraceFormat format, TComplex before, TComplex now) {
         return HeldPair(type, format, before, now);
     };

@@ -23,7 +23,7 @@ struct TSetting {
 
 }  // namespace
 
-TEST(TraceNames, SetAndTellEverySetting) {
+TEST(TraceNames, SetAndQueryEverySetting) {
     const TSetting settings[] = {
         {"format",
          &SetFormatByName,
@@ -93,7 +93,7 @@ TEST(TraceNames, SetAndTellEverySetting) {
     }
 }
 
-TEST(TraceNames, KeepAStepWhenALowPassTransformIsAskedFor) {
+TEST(TraceNames, LowPassKeepsTheStepResponse) {
     TModel model;
     SetTransformStimulusByName(model.Trace, u"IMP"_s);
     EXPECT_EQ(model.Trace.Settings().ResponseType, TResponseType::Bandpass);
@@ -102,7 +102,7 @@ TEST(TraceNames, KeepAStepWhenALowPassTransformIsAskedFor) {
     EXPECT_EQ(model.Trace.Settings().ResponseType, TResponseType::LowpassStep);
 }
 
-TEST(TraceNames, FollowTheFamilyOfTheAnalyzer) {
+TEST(TraceNames, CoverTheParametersOfFourPortAnalyzers) {
     TModel model(9);
     TMeasurement& trace = model.Trace;
     EXPECT_EQ(ParameterName(trace), u"S11"_s);
@@ -128,7 +128,7 @@ TEST(TraceNames, FollowTheFamilyOfTheAnalyzer) {
     EXPECT_EQ(ConversionCaption(trace), u"Zr"_s);
 }
 
-TEST(TraceNames, CaptionOfTransmissionTellsOfTheFrequencyOffset) {
+TEST(TraceNames, CaptionOfS21ShowsTheFrequencyOffset) {
     TModel model;
     model.Trace.SelectParameterByIndex(1);
     EXPECT_EQ(ParameterCaption(model.Trace), u"S21"_s);

@@ -99,7 +99,7 @@ TEST(TraceSettings, EveryFormatHasItsOwnScale) {
 
 // ---- Time domain
 
-TEST(TraceSettings, TimeWindowsFollowTheGrid) {
+TEST(TraceSettings, SweepLimitsTheTimeWindows) {
     TModel model;
     TMeasurement& trace = model.Trace;
     model.Range.SetStartFrequency(100);
@@ -110,7 +110,7 @@ TEST(TraceSettings, TimeWindowsFollowTheGrid) {
     trace.SetTransformStop(limit);
     trace.SetReflectionType(TReflectionType::OneWay);
     EXPECT_DOUBLE_EQ(trace.GetMinTransformTime(), -limit / 2);
-    EXPECT_DOUBLE_EQ(trace.Settings().TransformStop, limit) << "Clients find their window again";
+    EXPECT_DOUBLE_EQ(trace.Settings().TransformStop, limit) << "the reflection type must not change the window";
     trace.SetReflectionType(TReflectionType::RoundTrip);
 
     const auto expect = [&](double transformStart, double transformStop, double gateStart, double gateStop) {
@@ -157,7 +157,7 @@ TEST(TraceSettings, TimeDomainNeedsALinearSweep) {
     EXPECT_EQ(changes, 0);
 }
 
-TEST(TraceSettings, ImpulseWidthAndWindowGiveEachOther) {
+TEST(TraceSettings, ImpulseWidthSelectsTheWindow) {
     TModel model;
     model.Range.SetStartFrequency(100);
     model.Range.SetStopFrequency(1099.7);
@@ -180,7 +180,7 @@ TEST(TraceSettings, ImpulseWidthAndWindowGiveEachOther) {
     EXPECT_EQ(trace.GetWindowType(), TWindowType::Maximum);
 }
 
-TEST(TraceSettings, DistancesFollowTheCable) {
+TEST(TraceSettings, DistancesDependOnTheVelocityFactor) {
     TModel model;
     TMeasurement& trace = model.Trace;
     model.View.SetVelocityFactor(0.66);
@@ -193,7 +193,7 @@ TEST(TraceSettings, DistancesFollowTheCable) {
     EXPECT_NEAR(trace.GetGateStop(), 3, 1e-9);
 }
 
-TEST(TraceSettings, LowPassTransformsGetHarmonics) {
+TEST(TraceSettings, SetLowPassFrequencySelectsHarmonics) {
     TModel model;
     model.Range.SetPoints(11);
     const std::pair<double, std::pair<double, double>> cases[] = {
