@@ -44,7 +44,7 @@ struct TSource {
     }
 };
 
-TEST(FactoryData, TheSourceGivesThePowerThatIsWanted) {
+TEST(FactoryData, SourceSendsTheWantedPower) {
     for (const TSource source : {TSource{0}, TSource{0, true}, TSource{6}, TSource{11, true}}) {
         const TFactoryData data = source.Measured();
         EXPECT_FALSE(data.PowerCalFailed());
@@ -91,7 +91,7 @@ struct TQJSource {
     }
 };
 
-TEST(FactoryData, TheFourPortSourceGivesAtLeastThePowerThatIsWanted) {
+TEST(FactoryData, FourPortSourceSendsAtLeastTheWantedPower) {
     const TFactoryData data = TQJSource::Measured();
     EXPECT_FALSE(data.PowerCalFailed());
     for (double f = 20; f <= 9500; f += 3.7) {
@@ -114,7 +114,7 @@ TEST(FactoryData, TheFourPortSourceGivesAtLeastThePowerThatIsWanted) {
     }
 }
 
-TEST(FactoryData, WithoutAPowerTableAnswersAreNeutral) {
+TEST(FactoryData, ReturnsNeutralValuesWithoutAPowerTable) {
     TFactoryData data;
     EXPECT_TRUE(data.PowerCalFailed());
     EXPECT_FALSE(data.SourcePowerSettingAt(0, 100));

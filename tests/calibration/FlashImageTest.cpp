@@ -40,7 +40,7 @@ struct FlashImage : testing::TestWithParam<int> {
 INSTANTIATE_TEST_SUITE_P(Models, FlashImage, testing::Values(0, 6, 7, 9),
                          [](const auto& model) { return "Model" + std::to_string(model.param); });
 
-TEST_P(FlashImage, IsWrittenAsItIsRead) {
+TEST_P(FlashImage, WritesTheDataThatItHasRead) {
     const TFlashHeader header = *ReadFlashHeader(Facts, Image.first(Facts.HeaderSize));
     EXPECT_EQ(header.SerialNumber, 10203040u);
     ReadFlashImage(Facts, Image, Calibr, Data);
@@ -74,7 +74,7 @@ TEST_P(FlashImage, IsWrittenAsItIsRead) {
     }
 }
 
-TEST_P(FlashImage, MayHoldAnything) {
+TEST_P(FlashImage, ReadsDamagedImagesSafely) {
     std::mt19937 random(1);
     const auto any = [&random](qsizetype limit) {
         return static_cast<qsizetype>(random() % static_cast<uint64_t>(limit));

@@ -25,7 +25,7 @@ TEST(RangeStimulus, NewChannelCoversTheAnalyzer) {
     EXPECT_EQ(unknown.Range->PointCount(), 201);
 }
 
-TEST(RangeStimulus, FrequencyEndsStayInsideTheLimitsAndApart) {
+TEST(RangeStimulus, LimitsStartAndStopFrequencies) {
     using TAct = void (*)(TRange&);
     const struct {
         const char* Name;
@@ -35,7 +35,7 @@ TEST(RangeStimulus, FrequencyEndsStayInsideTheLimitsAndApart) {
         {"start", [](TRange& r) { r.SetStartFrequency(150); }, 150, 200},
         {"start above stop", [](TRange& r) { r.SetStartFrequency(250); }, 250, 250},
         {"start too low", [](TRange& r) { r.SetStartFrequency(-1); }, 0.3, 200},
-        {"no number", [](TRange& r) { r.SetStartFrequency(NAN); }, 0.3, 200},
+        {"not a number", [](TRange& r) { r.SetStartFrequency(NAN); }, 0.3, 200},
         {"start too near the stop", [](TRange& r) { r.SetStartFrequency(199.9999); }, 200, 200},
         {"stop", [](TRange& r) { r.SetStopFrequency(5000); }, 100, 1300},
         {"stop too near the start", [](TRange& r) { r.SetStopFrequency(100.0001); }, 100, 100},
@@ -43,7 +43,7 @@ TEST(RangeStimulus, FrequencyEndsStayInsideTheLimitsAndApart) {
         {"span", [](TRange& r) { r.SetFrequencySpan(20); }, 140, 160},
         {"span that does not fit around the center", [](TRange& r) { r.SetFrequencySpan(1e6); }, 0.3, 1300},
         {"span below the resolution", [](TRange& r) { r.SetFrequencySpan(0.0001); }, 149.9999, 150.0001},
-        {"no span", [](TRange& r) { r.SetFrequencySpan(0); }, 150, 150},
+        {"zero span", [](TRange& r) { r.SetFrequencySpan(0); }, 150, 150},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Name);
@@ -56,7 +56,7 @@ TEST(RangeStimulus, FrequencyEndsStayInsideTheLimitsAndApart) {
     }
 }
 
-TEST(RangeStimulus, NarrowSpanHoldsNoMorePointsThanTheSynthesizersResolve) {
+TEST(RangeStimulus, LimitsThePointsInANarrowSpan) {
     TChannel channel;
     channel.Range->SetPoints(2);
     channel.Range->SetStartFrequency(100);
@@ -68,7 +68,7 @@ TEST(RangeStimulus, NarrowSpanHoldsNoMorePointsThanTheSynthesizersResolve) {
     EXPECT_EQ(channel.Range->GetPoints(), 16001);
 }
 
-TEST(RangeStimulus, FiltersComeFromTheTableOfTheModel) {
+TEST(RangeStimulus, SelectsTheNearestIFBandwidthOfTheModel) {
     const struct {
         int Model, Wanted, Taken;
     } cases[] = {{0, 7, 5},
@@ -86,7 +86,7 @@ TEST(RangeStimulus, FiltersComeFromTheTableOfTheModel) {
     }
 }
 
-TEST(RangeStimulus, LowFrequenciesGetNarrowFiltersOnTheModelsThatNeedIt) {
+TEST(RangeStimulus, LimitsTheIFBandwidthAtLowFrequencies) {
     const TChannel low(11), other(0);
     EXPECT_EQ(low.Range->LimitIFBWForFrequency(10000, 10000), 3000);
     EXPECT_EQ(low.Range->LimitIFBWForFrequency(3000, 9000), 3000);
@@ -97,7 +97,7 @@ TEST(RangeStimulus, LowFrequenciesGetNarrowFiltersOnTheModelsThatNeedIt) {
     EXPECT_EQ(low.Range->Points().IFBW.back(), 10000);
 }
 
-TEST(RangeStimulus, PowersAreRoundedAndHeldInsideTheLimits) {
+TEST(RangeStimulus, RoundsAndLimitsPowers) {
     TChannel channel;
     TRange& range = *channel.Range;
     range.SetOutputPower(-10.004);
@@ -140,7 +140,7 @@ TEST(RangeStimulus, PowersAreRoundedAndHeldInsideTheLimits) {
     EXPECT_EQ(range.Settings().MaxPower, -55);
 }
 
-TEST(RangeStimulus, SweepOverTimeSharesItsTimeAmongThePoints) {
+TEST(RangeStimulus, SweepTimeSetsTheDelayOfThePoints) {
     TChannel channel;
     TRange& range = *channel.Range;
     EXPECT_EQ(range.GetSweepTime(), 0);
@@ -163,7 +163,7 @@ TEST(RangeStimulus, SweepOverTimeSharesItsTimeAmongThePoints) {
     EXPECT_NEAR(four.Range->Settings().CommonDelay, 3000.0 / 402, 1);
 }
 
-TEST(RangeStimulus, SweepTypeGoesByTheBeginningOfItsName) {
+TEST(RangeStimulus, FindsTheSweepTypeByTheBeginningOfItsName) {
     TChannel channel, fourPorts(7);
     for (const auto& [text, name] : {std::pair{u"LINear", u"LIN"},
                                      {u"log", u"LOG"},
@@ -180,7 +180,7 @@ TEST(RangeStimulus, SweepTypeGoesByTheBeginningOfItsName) {
     EXPECT_EQ(fourPorts.Range->GetSweepModeName(), u"LIN");
 }
 
-TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
+TEST(RangeStimulus, FiresEventsOnlyForRealChanges) {
     using TAct = void (*)(TRange&);
     const struct {
         const char* Name;
@@ -190,10 +190,10 @@ TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
         {"new points", [](TRange& r) { r.SetPoints(101); }, 1, 1},
         {"same points", [](TRange& r) { r.SetPoints(201); }, 0, 0},
         {"power", [](TRange& r) { r.SetOutputPower(-20); }, 1, 1},
-        {"filter", [](TRange& r) { r.SetIFBW(1000); }, 1, 1},
-        {"voltmeter outside its mode", [](TRange& r) { r.SetVVMFrequency(10); }, 1, 0},
+        {"IF bandwidth", [](TRange& r) { r.SetIFBW(1000); }, 1, 1},
+        {"voltmeter frequency in a linear sweep", [](TRange& r) { r.SetVVMFrequency(10); }, 1, 0},
         {"averaging factor", [](TRange& r) { r.SetAverageFactor(3); }, 1, 0},
-        {"segment outside its mode", [](TRange& r) { r.SetSegmentStop(0, 100); }, 1, 0},
+        {"segment in a linear sweep", [](TRange& r) { r.SetSegmentStop(0, 100); }, 1, 0},
         {"several at once",
          [](TRange& r) {
              const TRangeUpdate outer(r);
@@ -202,7 +202,7 @@ TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
              r.SetOutputPower(-20);
          },
          1, 1},
-        {"there and back",
+        {"changed and changed back",
          [](TRange& r) {
              const TRangeUpdate update(r);
              r.SetPoints(101);
@@ -219,7 +219,7 @@ TEST(RangeStimulus, TellsWhatChangedAndNothingElse) {
     }
 }
 
-TEST(RangeStimulus, AveragingCountsSweepsAndStartsAnewAfterEachChange) {
+TEST(RangeStimulus, AveragingRestartsAfterEachChange) {
     TChannel channel;
     TRange& range = *channel.Range;
     range.SetAverageFactor(2);
