@@ -52,7 +52,7 @@ TEST(ChooseDevice, TakesTheBestForTheConfiguredModel) {
     }
 }
 
-TEST_F(Discovery, FindsOnlyWhatTheSettingsAccept) {
+TEST_F(Discovery, FindsOnlyAnalyzersOfTheConfiguredFamily) {
     Server.Plug(9);
     ASSERT_TRUE(Find());
     EXPECT_EQ(Find()->Row, 9);
@@ -78,7 +78,7 @@ TEST_F(Discovery, LeavesUnknownDevicesAlone) {
     EXPECT_EQ(Find().value().Name, "5");
 }
 
-TEST_F(Discovery, GivesBackWhatItDoesNotTake) {
+TEST_F(Discovery, ClosesDevicesThatAreNotNeeded) {
     Server.Plug(0).SetSerial(111);
     Server.Plug(0, TUsbIds{0x1234, 0x0009, 0x0101});
     Server.Plug(6).SetSerial(123456);
@@ -90,7 +90,7 @@ TEST_F(Discovery, GivesBackWhatItDoesNotTake) {
     EXPECT_EQ(std::ranges::count(Server.TakeRequests(), close), 3);
 }
 
-TEST_F(Discovery, TakesTheInstrumentWithTheWantedSerialNumber) {
+TEST_F(Discovery, FindsTheAnalyzerWithTheConfiguredSerialNumber) {
     for (const int model : {0, 3, 7}) {
         Server.Plug(model).SetSerial(111);
         Server.Plug(model).SetSerial(123456);
@@ -112,7 +112,7 @@ TEST_F(Discovery, TakesTheInstrumentWithTheWantedSerialNumber) {
     EXPECT_FALSE(Find());
 }
 
-TEST_F(Discovery, AnInstrumentWithoutFirmwareWaitsForItsImage) {
+TEST_F(Discovery, FindsAnalyzersWithoutFirmwareOnlyIfTheImageExists) {
     TFakeUsbDevice& device = Server.Plug(0, false);
     testing::internal::CaptureStderr();
     EXPECT_FALSE(Find());
@@ -128,13 +128,13 @@ TEST_F(Discovery, AnInstrumentWithoutFirmwareWaitsForItsImage) {
     EXPECT_FALSE(Find()->Running);
 }
 
-TEST(Firmware, TheNameFollowsTheIdentity) {
+TEST(Firmware, ImageNameDependsOnTheUsbIds) {
     EXPECT_EQ(FirmwareName({MakerVendorId, 0x0009, 0x0300}, 6), QStringLiteral("DSPFirmwareZM4800S"));
     EXPECT_EQ(FirmwareName({AlternateVendorId, 0x0009, 0x0300}, 6), QStringLiteral("DSP_ZM4800v3_Zqr"));
     EXPECT_EQ(FirmwareName({MakerVendorId, 0x8009, 0x0300}, 6), QStringLiteral("DSP_ZM4800v3_Kestra"));
 }
 
-TEST(Firmware, DamagedImagesCountAsNone) {
+TEST(Firmware, RejectsDamagedImages) {
     const QString name = QStringLiteral("Image");
     const auto load = [&](const QByteArray& content) {
         PutIntoDataFolder(name, content);
@@ -147,7 +147,7 @@ TEST(Firmware, DamagedImagesCountAsNone) {
         EXPECT_EQ(load(text), QByteArray()) << text.left(20).toStdString();
 }
 
-TEST(Firmware, GoesOutInChunksAndIsStarted) {
+TEST(Firmware, IsSentInChunksAndStarted) {
     for (const int size : {1, 1024, 1025, 2500}) {
         TFakeUsbServer server(-1);
         TFakeUsbDevice& device = server.Plug(0, false);

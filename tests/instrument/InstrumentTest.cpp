@@ -87,7 +87,7 @@ TEST(T6207Settings, BringsEveryValueIntoItsRange) {
     EXPECT_EQ(settings.RDivMax, 8191);
 }
 
-TEST(T6207Settings, RestoresOneRegisterPageAlone) {
+TEST(T6207Settings, RestoresTheDefaultOfASingleRegister) {
     T6207Settings settings;
     settings.Register1 = settings.Register2 = 0;
     settings.SetRegisterDefault(1);

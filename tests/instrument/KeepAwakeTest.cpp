@@ -42,7 +42,7 @@ private:
 
 }  // namespace
 
-TEST(KeepAwake, HoldsTheLockOfTheLoginManagerWhileItLives) {
+TEST(KeepAwake, HoldsTheLockOfTheLoginManagerUntilDestruction) {
     TTestBus bus;
     TLoginManager manager;
     QDBusConnection connection = bus.Connect(QStringLiteral("manager"));

@@ -47,7 +47,7 @@ void ExpectMeasured(TInstrument& instrument, TSimulatedHardware& hardware, doubl
 
 }  // namespace
 
-TEST(Planners, Measure6207AtEveryFrequency) {
+TEST(Planners, Tune6207CorrectlyAtAllFrequencies) {
     for (const int model : {3, 4}) {
         TInstrument instrument(model);
         const auto hardware = MakeSimulatedHardware(model, 1);
@@ -59,7 +59,7 @@ TEST(Planners, Measure6207AtEveryFrequency) {
     }
 }
 
-TEST(Planners, MeasureQJAtEveryFrequencyOnceItsOscillatorsAreKnown) {
+TEST(Planners, TuneQJCorrectlyAfterTheVcoCalibration) {
     for (const int model : {7, 9, 10}) {
         for (const uint32_t seed : {1, 2}) {
             TInstrument instrument(model);

@@ -57,7 +57,7 @@ struct SimulatedModule : testing::Test {
 
 }  // namespace
 
-TEST_F(SimulatedModule, KnowsItsStandards) {
+TEST_F(SimulatedModule, ContainsCorrectDataOfItsStandards) {
     TSimulatedModule module(Server, 3);
     module.SetTemperature(33);  // ten degrees warmer than in the factory
     Device = std::make_unique<TTCPUSBIO>(Settings);

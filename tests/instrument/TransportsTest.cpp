@@ -86,8 +86,8 @@ TEST_P(TransportTest, CarriesEveryFrameOnceAndInOrder) {
     for (size_t i = 0; i < codes.size(); ++i) ASSERT_EQ(codes[i], commands[i].Code());
 }
 
-TEST_P(TransportTest, StopEndsWhatWaitsAndWhatIsAboutToWait) {
-    EXPECT_FALSE(FDevice->GetDeviceIDs()) << "not open yet";
+TEST_P(TransportTest, StopEndsTransfersAndPreventsNewOnes) {
+    EXPECT_FALSE(FDevice->GetDeviceIDs()) << "the device isn't open yet";
     ASSERT_TRUE(FDevice->Open("0"));
     const auto reader = FDevice->ForThread();
     ASSERT_TRUE(reader->StartReadStream(32));
@@ -103,7 +103,7 @@ TEST_P(TransportTest, StopEndsWhatWaitsAndWhatIsAboutToWait) {
     late->Stop();
     EXPECT_FALSE(late->StartWriteStream(32) && late->WriteBlock(Bytes(Points(1))));
 
-    EXPECT_TRUE(FDevice->Open("0")) << "opening begins anew";
+    EXPECT_TRUE(FDevice->Open("0")) << "Open() must work again after Stop()";
     EXPECT_TRUE(FDevice->GetDeviceIDs());
     FDevice->Close();
     EXPECT_EQ(FDevice->VendorRequest(6, 1, 0, false, {}), -1);
