@@ -273,6 +273,22 @@ TEST(RangePoints, FrequencyOffsetConvertsStimulusAndPortFrequencies) {
     EXPECT_EQ(range.Points().IFBW.back(), 30000);
 }
 
+TEST(RangePoints, PortKeepsItsStartFrequencyWhenTheStopIsSet) {
+    TChannel channel(6);
+    TRange& range = *channel.Range;
+    range.SetFOMState(true);
+    const std::tuple<double, double, int, double> cases[] = {
+        {24.8, 33.98, 3, 0}, {26.1, 126.44, 2, 10.7}, {700.3, 1233.7, -1, 1300}};
+    for (const auto& [start, stop, multiplier, offset] : cases) {
+        range.SetStopFrequency(stop);
+        range.SetStartFrequency(start);
+        range.SetPortStartFrequency(1, multiplier * start + offset);
+        range.SetPortStopFrequency(1, multiplier * stop + offset);
+        EXPECT_NEAR(range.PortFrequency(1, start), multiplier * start + offset, 1e-6);
+        EXPECT_NEAR(range.PortFrequency(1, stop), multiplier * stop + offset, 1e-6);
+    }
+}
+
 TEST(RangePoints, KeepsTheResultsWhenAConverterDrifts) {
     TChannel channel;
     TRange& range = *channel.Range;
