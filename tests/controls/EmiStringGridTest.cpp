@@ -48,7 +48,7 @@ protected:
 
 }  // namespace
 
-TEST_F(EmiStringGridTest, TellsClicksAndKeysOnDataCells) {
+TEST_F(EmiStringGridTest, ReportsClicksAndKeysOnDataCells) {
     Click(2, 2);
     Click(2, 2);
     EXPECT_EQ(TakeEvents(), u"click 22,click 22"_s);
@@ -66,7 +66,7 @@ TEST_F(EmiStringGridTest, TellsClicksAndKeysOnDataCells) {
     EXPECT_EQ(TakeEvents(), u"key97 33,key66 33,key53 33,key32 33,key13 33"_s);
 }
 
-TEST_F(EmiStringGridTest, ATypedCharacterStartsTheEditor) {
+TEST_F(EmiStringGridTest, EditorStartsWithTheTypedCharacter) {
     for (const auto& [typed, shown] : {std::pair{'7', u"7"_s}, {'-', u"10"_s}, {',', u"."_s}, {'x', u"x"_s}}) {
         Grid.setFocus();
         Grid.OnKeyPress.Set([this](QChar) { OpenEditor(-10); });
@@ -77,7 +77,7 @@ TEST_F(EmiStringGridTest, ATypedCharacterStartsTheEditor) {
     }
 }
 
-TEST_F(EmiStringGridTest, AnEditorStaysOnItsCellWhileThereIsOne) {
+TEST_F(EmiStringGridTest, EditorStaysOnItsCellUntilTheRowCountChanges) {
     Grid.SetRowCount(100);
     Grid.SetCurrentCell(1, 3);
     const QPointer<TInplacedEdit> editor = OpenEditor(5);
@@ -95,7 +95,7 @@ TEST_F(EmiStringGridTest, AnEditorStaysOnItsCellWhileThereIsOne) {
     Grid.setFocus();
     TTestWindow::Type("5");
     TTestWindow::Press(Qt::Key_Return);
-    EXPECT_EQ(TakeEvents(), QString()) << "no other cell gets the rest of the entry";
+    EXPECT_EQ(TakeEvents(), QString()) << "other cells must not get the rest of the input";
 }
 
 TEST_F(EmiStringGridTest, KeepsTheCurrentCellWithinTheTable) {
@@ -114,7 +114,7 @@ TEST_F(EmiStringGridTest, KeepsTheCurrentCellWithinTheTable) {
     EXPECT_EQ(Grid.CellRect(0, 0).topLeft(), QPoint(0, 0));
 }
 
-TEST_F(EmiStringGridTest, MarksReadAsYesAndNo) {
+TEST_F(EmiStringGridTest, ScreenReadersReadCheckMarksAsYesAndNo) {
     Grid.SetCells(1, 1, u"_checkbox_checked_"_s);
     Grid.SetCells(2, 1, u"_radiobutton_"_s);
     QAccessibleTableInterface* const table = QAccessible::queryAccessibleInterface(&Grid)->tableInterface();

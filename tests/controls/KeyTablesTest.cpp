@@ -86,7 +86,7 @@ edit btMeasDelay "Meas Delay" unit=s get=btStartGetValue set=btStartSetValue
     EXPECT_EQ(called.join(u' '), u"shown 0 reverse"_s);
 }
 
-TEST_F(KeyTablesTest, NotesWhatIsWrongAndGoesOn) {
+TEST_F(KeyTablesTest, ReportsFaultyLinesAndLoadsTheOthers) {
     Tables.HandleGet(u"btStartGetValue"_s, [] { return 1.0; });
     Tables.HandleGet(u"btStartSetValue"_s, [] { return 1.0; });
     Load(R"(key btLost "No bar yet"

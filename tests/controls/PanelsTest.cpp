@@ -17,7 +17,7 @@
 
 using namespace Qt::StringLiterals;
 
-TEST(BorderTest, IsShadedFromThePanelColour) {
+TEST(BorderTest, EdgesAreShadesOfThePanelColor) {
     const QColor panel(130, 127, 120);
     TBorder border;
     border.setPalette(QPalette(panel));
@@ -34,7 +34,7 @@ TEST(BorderTest, IsShadedFromThePanelColour) {
     EXPECT_EQ(colors(), (std::array{dark, light, panel}));
 }
 
-TEST(BorderTest, AWarningColoursTheLabelsForAsLongAsItLasts) {
+TEST(BorderTest, LabelsHaveWarningColorsOnlyDuringAWarning) {
     TBorder border;
     border.setPalette(PanelPalette());
     const QLabel label(&border);
@@ -47,7 +47,7 @@ TEST(BorderTest, AWarningColoursTheLabelsForAsLongAsItLasts) {
     EXPECT_EQ(text(), own);
 }
 
-TEST(ApplicationLookTest, ChoicesThatAreNotTakenCanBeSeen) {
+TEST(ApplicationLookTest, UncheckedBoxesHaveAVisibleFrame) {
     SetApplicationLook();
     for (QAbstractButton* const choice : std::initializer_list<QAbstractButton*>{new QRadioButton, new QCheckBox}) {
         const std::unique_ptr<QAbstractButton> owner(choice);
@@ -55,22 +55,22 @@ TEST(ApplicationLookTest, ChoicesThatAreNotTakenCanBeSeen) {
         int bright = 0;
         for (int y = 0; y < image.height(); ++y)
             for (int x = 0; x < image.width(); ++x) bright += image.pixelColor(x, y).lightness() > 130;
-        EXPECT_GE(bright, 20) << choice->metaObject()->className() << " has a frame";
+        EXPECT_GE(bright, 20) << choice->metaObject()->className() << " must have a visible frame";
     }
 }
 
-TEST(GaugeTest, StaysBetweenNothingAndAll) {
+TEST(GaugeTest, PercentageStaysBetween0And100) {
     TGauge gauge;
     gauge.SetMaximum(0);
     gauge.SetPosition(5);
     EXPECT_EQ(gauge.Percent(), 100);
     gauge.SetMaximum(2'000'000'000);
-    EXPECT_EQ(gauge.accessibleName(), QStringLiteral("0 %")) << "what it shows";
+    EXPECT_EQ(gauge.accessibleName(), QStringLiteral("0 %")) << "screen readers must get the displayed percentage";
     gauge.SetPosition(1'999'999'999);
     EXPECT_EQ(gauge.Percent(), 99);
 }
 
-TEST(NumberBoxTest, GoesBackToItsLastNumber) {
+TEST(NumberBoxTest, RestoresTheLastValidNumber) {
     TNumberBox box(nullptr, TQuantity::Decibels);
     const struct {
         const char16_t *Kept, *Typed, *Shown;

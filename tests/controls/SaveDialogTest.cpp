@@ -30,7 +30,7 @@ TEST(SaveDialogTest, MakesFoldersButCannotDeleteOrRename) {
         });
         for (QPushButton* button : dialog.findChildren<QPushButton*>())
             if (button->text() == u"New Folder") QTest::mouseClick(button, Qt::LeftButton);
-        EXPECT_TRUE(qobject_cast<QLineEdit*>(dialog.focusWidget())) << "Enter would make another folder";
+        EXPECT_TRUE(qobject_cast<QLineEdit*>(dialog.focusWidget())) << "the file name must get the focus";
         dialog.selectFile(u"a"_s);
         static_cast<QDialog*>(&dialog)->accept();
     });

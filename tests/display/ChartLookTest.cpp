@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(ChartLook, ScreenshotsHaveColorsOfTheirOwn) {
+TEST(ChartLook, ScreenshotsUseTheSelectedColors) {
     TViewProperties properties;
     const TChartLook screen = ScreenLook(properties);
     EXPECT_EQ(PrintLook(properties, 0, false), screen);
@@ -24,7 +24,7 @@ TEST(ChartLook, ScreenshotsHaveColorsOfTheirOwn) {
     EXPECT_EQ(PrintLook(properties, 0, false), ScreenLook(properties));
 }
 
-TEST(ChartLook, CharactersFormColumnsAtEverySize) {
+TEST(ChartLook, CharactersHaveTheSameWidthAtEverySize) {
     TChartLook look;
     for (look.FontSize = 8; look.FontSize <= 24; ++look.FontSize) {
         const QString text = QStringLiteral("-12.345° Ж 12345678");

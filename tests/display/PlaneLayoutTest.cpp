@@ -26,7 +26,7 @@ std::vector<QRect> Texts(TWindow& window) {
     return texts;
 }
 
-TEST(PlaneLayout, PlacesFollowFromTheSizeAndTheFont) {
+TEST(PlaneLayout, LayoutDependsOnTheSizeAndTheFont) {
     TWindow window;
     window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
     const int lh = ScreenLook(window.Properties).LineHeight(), cw = ScreenLook(window.Properties).CharWidth();
@@ -77,7 +77,7 @@ TEST(PlaneLayout, TextsNeverOverlapNorLeaveTheWindow) {
     }
 }
 
-TEST(PlaneLayout, EmptyGraphsAreHarmless) {
+TEST(PlaneLayout, EmptyGraphsCanBePaintedAndClicked) {
     TWindow window;
     window.View.TraceList().AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
     window.View.SetTraceLayout(1);
@@ -91,7 +91,7 @@ TEST(PlaneLayout, EmptyGraphsAreHarmless) {
     }
 }
 
-TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
+TEST(PlaneLayout, MarkerTableDoesNotCoverSmithCharts) {
     TWindow window;
     window.Trace.SetFormat(TTraceFormat::SMIT);
     window.Trace.Markers().AddMarker();
@@ -100,13 +100,13 @@ TEST(PlaneLayout, MarkerTableLeavesARoundChartFree) {
     const QRect& plot = window.View.SubView(0).PlotRect;
     EXPECT_EQ(table.left(), plot.left());
     window.Click(table.topLeft() + QPoint(2, 2));
-    EXPECT_EQ(window.Trace.Markers().XPosition(), 50) << "a click does not put it there for other charts too";
+    EXPECT_EQ(window.Trace.Markers().XPosition(), 50) << "a click must not store the position of the table";
     window.Trace.Markers().SetXPosition(100);
     window.Paint();
-    EXPECT_EQ(RightOf(table), RightOf(plot)) << "it stays where it was put";
+    EXPECT_EQ(RightOf(table), RightOf(plot)) << "the table must stay where the user has moved it";
 }
 
-TEST(PlaneLayout, TheActiveTraceHasItsMarkerTableHoweverTheyAreAligned) {
+TEST(PlaneLayout, ActiveTraceAlwaysHasItsMarkerTable) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();
     while (traces.Count() < 4) traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
@@ -127,7 +127,7 @@ TEST(PlaneLayout, TheActiveTraceHasItsMarkerTableHoweverTheyAreAligned) {
     }
 }
 
-TEST(PlaneLayout, MarkerTableLeavesFlagsFree) {
+TEST(PlaneLayout, MarkerTableDoesNotCoverFlags) {
     TWindow window;
     TMarkerList& markers = window.Trace.Markers();
     const QRect plot = window.View.SubView(0).PlotRect;
@@ -159,7 +159,7 @@ TEST(PlaneLayout, MarkerTableLeavesFlagsFree) {
     EXPECT_TRUE(hidesFlag());
 }
 
-TEST(PlaneLayout, MarkerTableLeavesTracesFree) {
+TEST(PlaneLayout, MarkerTableDoesNotCoverTraces) {
     TWindow window;
     const QRect plot = window.View.SubView(0).PlotRect;
     TMarkerList& markers = window.Trace.Markers();
@@ -176,7 +176,7 @@ TEST(PlaneLayout, MarkerTableLeavesTracesFree) {
     }
 }
 
-TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
+TEST(PlaneLayout, AlignedMarkerTablesStayTogether) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();
     std::vector<const QRect*> tables;
@@ -187,18 +187,18 @@ TEST(PlaneLayout, AlignedMarkerTablesStandTogetherWhicheverTracesHaveMarkers) {
     }
     window.View.SetMarkerAlign(TMarkerAlign::Vertical);
     window.Paint();
-    ASSERT_FALSE(tables[0]->isEmpty()) << "the first trace of the graph has no table to follow";
+    ASSERT_FALSE(tables[0]->isEmpty()) << "the table must be shown, although the first trace has none";
     EXPECT_EQ(tables[2]->topLeft(), QPoint(tables[0]->left(), BottomOf(*tables[0])));
 
     const QPoint place = tables[0]->topLeft();
     window.Drag(tables[2]->topLeft() + QPoint(1, 3), tables[2]->topLeft() + QPoint(31, 63), 3);
     window.Paint();
-    EXPECT_NEAR(tables[0]->left(), place.x() + 30, 1) << "they are dragged together";
+    EXPECT_NEAR(tables[0]->left(), place.x() + 30, 1) << "aligned tables must be dragged together";
     EXPECT_NEAR(tables[0]->top(), place.y() + 60, 1);
     EXPECT_EQ(tables[2]->topLeft(), QPoint(tables[0]->left(), BottomOf(*tables[0])));
 }
 
-TEST(PlaneLayout, PaperDoesNotShowThatThePointerIsPressed) {
+TEST(PlaneLayout, PressedMouseButtonDoesNotChangeScreenshots) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();
     traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
@@ -219,10 +219,10 @@ TEST(PlaneLayout, PaperDoesNotShowThatThePointerIsPressed) {
     const QImage pressed = onPaper();
     QTest::mouseRelease(&window.Box, Qt::LeftButton, {}, name);
     EXPECT_EQ(traces.ActiveIndex(), 1);
-    EXPECT_EQ(pressed, onPaper()) << "the table of the other trace takes no room now";
+    EXPECT_EQ(pressed, onPaper()) << "the table of the other trace must not take up room";
 }
 
-TEST(PlaneLayout, MarkerTableDoesNotLeapWhenThePointerIsReleased) {
+TEST(PlaneLayout, MarkerTableStaysInPlaceWhenTheMouseIsReleased) {
     TWindow window;
     TMeasureList& traces = window.View.TraceList();
     traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
@@ -242,7 +242,7 @@ TEST(PlaneLayout, MarkerTableDoesNotLeapWhenThePointerIsReleased) {
     EXPECT_TRUE(pressed.isEmpty() || pressed == table);
 }
 
-TEST(PlaneLayout, ChartTellsWhatItShowsToThoseWhoDoNotSeeIt) {
+TEST(PlaneLayout, ScreenReadersGetTheTextsOfTheChart) {
     TWindow window;
     window.Trace.SetMeasType(TMeasMode::S21);
     window.Trace.Markers().AddMarker();

@@ -107,7 +107,7 @@ TEST_F(TableFrameTest, EachColumnHasItsEditor) {
     EXPECT_EQ(Rows[1].Frequency, 5000);
 }
 
-TEST_F(TableFrameTest, TypingBeginsWithTheFirstCharacterAndAMarkWithOneClick) {
+TEST_F(TableFrameTest, TypingOpensAnEditorAndOneClickRunsAnAction) {
     Go(2, 0);
     TTestWindow::Type("Lab 7-16");
     TTestWindow::Press(Qt::Key_Return);
@@ -121,17 +121,17 @@ TEST_F(TableFrameTest, TypingBeginsWithTheFirstCharacterAndAMarkWithOneClick) {
                       grid.viewport()->mapFrom(&grid, grid.CellRect(4, 2).center()));
     EXPECT_EQ(Chosen, 1);
     TTestWindow::Press(Qt::Key_Up);
-    EXPECT_EQ(Chosen, 1) << "the keyboard only passes";
+    EXPECT_EQ(Chosen, 1) << "moving with the arrow keys must not run the action";
 }
 
-TEST_F(TableFrameTest, TheKeypadTakesThePlaceOfTheEditor) {
+TEST_F(TableFrameTest, KeypadOpensInsteadOfTheEditor) {
     Properties.SetUseDigitalPanel(true);
     Go(0, 0);
     TTestWindow::Press(Qt::Key_Return);
     const QPointer<TDigitalKeyboardFrm> keypad = Window.findChild<TDigitalKeyboardFrm*>();
     ASSERT_TRUE(keypad);
     EXPECT_EQ(keypad->windowTitle(), u"Frequency"_s);
-    EXPECT_TRUE(keypad->findChild<QWidget*>(u"unit3"_s)) << "GHz, MHz, kHz, Hz";
+    EXPECT_TRUE(keypad->findChild<QWidget*>(u"unit3"_s)) << "there must be keys for GHz, MHz, kHz and Hz";
     keypad->reject();
 }
 
@@ -144,7 +144,7 @@ TEST_F(TableFrameTest, ANewRowIsReadyForItsFirstValue) {
     EXPECT_EQ(Rows[1].Frequency, 7000);
 }
 
-TEST_F(TableFrameTest, TheBlankRowOfAnEmptyTableBecomesTheFirst) {
+TEST_F(TableFrameTest, InputInTheBlankRowAddsTheFirstRow) {
     Rows.clear();
     Frame.Refresh();
     EXPECT_EQ(Frame.Grid->RowCount(), 2);
@@ -155,7 +155,7 @@ TEST_F(TableFrameTest, TheBlankRowOfAnEmptyTableBecomesTheFirst) {
     EXPECT_EQ(Rows[0].Frequency, 3000);
 }
 
-TEST_F(TableFrameTest, AnEntryEndsWithItsRowAndItsTable) {
+TEST_F(TableFrameTest, EditorClosesIfItsUnitRowOrTableChanges) {
     const std::function<void()> changes[] = {[this] { Quantity = TQuantity::Degrees; },
                                              [this] { Rows.erase(Rows.begin()); },
                                              [this] {

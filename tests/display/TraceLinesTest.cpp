@@ -100,7 +100,7 @@ TEST(TraceLines, LooksLikeAnAntiAliasedLine) {
     }
 }
 
-TEST(TraceLines, DistanceIsThatToTheDrawnLine) {
+TEST(TraceLines, DistanceIsMeasuredToTheDrawnLine) {
     TPicture picture;
     const TTraceOutline outline = MakeOutline(TComplexVector(5, 30.0), {}, picture.Plot.Columns());
     const auto distance = [&](double x, double y) {

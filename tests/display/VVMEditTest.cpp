@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(VVMEdit, ShowsReadingsAndFollowsNewOnes) {
+TEST(VVMEdit, ShowsReadingsAndSelectsNewOnes) {
     TModel model;
     TViewProperties properties;
     TVVMEdit table(properties);
@@ -28,7 +28,7 @@ TEST(VVMEdit, ShowsReadingsAndFollowsNewOnes) {
     EXPECT_EQ(grid.Cells(1, 3).trimmed(), u"-40.0000");
     model.View.InsertVVMValue(2, 0.5);
     table.UpdateTable(model.View);
-    EXPECT_EQ(table.SelectedRow(), 3) << "the last row stays the current one";
+    EXPECT_EQ(table.SelectedRow(), 3) << "the last row must stay selected";
 
     model.View.SetVVMFormat(TVVMFormat::SWR);
     table.UpdateTable(model.View);
