@@ -139,6 +139,7 @@ void TStateFiles::ReadState(const QString& name) {
     const QString fileName = name.isEmpty() ? name : FileNameOf(name);
     if (!name.isEmpty() && !QFileInfo::exists(fileName)) throw TAbortError(RemoteErrors::FileName);
     TFastIni ini(fileName);
+    // An empty file is a valid state, because all settings may be missing.
     constexpr qint64 byteOrderMark = 3;
     if (!IsState(ini) && QFileInfo(fileName).size() > byteOrderMark)
         throw TFileError(TranslateText(QStringLiteral("This is not a state file:")) + u' ' + fileName);

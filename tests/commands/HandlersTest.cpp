@@ -41,7 +41,7 @@ private:
     std::vector<double> FNumbers;
 };
 
-TEST(Handlers, BindFunctionsOfTheModelForEveryDoor) {
+TEST(Handlers, CallFunctionsOfTheSelectedObject) {
     TTestProgram model;
     TCall set(model.Program, {1}, 2e9);
     SetMHz<&TRange::SetStopFrequency>(set);

@@ -10,7 +10,7 @@ namespace {
 
 using TNumbers = std::vector<double>;
 
-TEST(ReceiverData, NamesReadingsRatiosAndTheLevel) {
+TEST(ReceiverData, ReturnsRatiosAndPower) {
     TModel model;
     model.Range.SetPoints(2);
     model.Range.SetPointLevel(0, 1, -7.5);
@@ -21,7 +21,7 @@ TEST(ReceiverData, NamesReadingsRatiosAndTheLevel) {
     EXPECT_EQ(ReceiverData(model.Range, u"power"_s, true), (TNumbers{-100, 0, -7.5, 0}));
 }
 
-TEST(ReceiverData, RefusesWhatIsNotMeasured) {
+TEST(ReceiverData, RejectsQuantitiesThatAreNotMeasured) {
     const struct {
         int Model;
         QString Quantity;

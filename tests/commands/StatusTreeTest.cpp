@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(StatusTree, AFailedLimitTestRunsUpToTheStatusByte) {
+TEST(StatusTree, FailedLimitTestSetsTheStatusByte) {
     TStatusTree tree;
     uint8_t statusByte = 0;
     const TListener onStatusBits = tree.OnStatusBits.Listen([&](uint8_t bits, bool set) {
@@ -24,7 +24,7 @@ TEST(StatusTree, AFailedLimitTestRunsUpToTheStatusByte) {
     EXPECT_EQ(statusByte, 0x08);
 
     tree.UpdateLimitStatus({}, {});
-    EXPECT_EQ(tree.LimitChannelRegister(1).Condition(), 0) << "the channel is no longer there";
+    EXPECT_EQ(tree.LimitChannelRegister(1).Condition(), 0) << "a channel that isn't shown passes its tests";
     EXPECT_EQ(tree.LimitChannelRegister(1).Event(), 8) << "events stay until they are cleared";
     EXPECT_EQ(statusByte, 0x08);
 
@@ -35,7 +35,7 @@ TEST(StatusTree, AFailedLimitTestRunsUpToTheStatusByte) {
     EXPECT_THROW(tree.LimitChannelRegister(14), TAbortError);
 }
 
-TEST(StatusTree, FiltersChooseTheChangesThatCount) {
+TEST(StatusTree, TransitionFiltersSelectEvents) {
     TStatusTree tree;
     TSCPIRegisters& operation = tree.OperationRegister();
     operation.SetPositiveTransition(0x20);
@@ -52,7 +52,7 @@ TEST(StatusTree, FiltersChooseTheChangesThatCount) {
     EXPECT_EQ(operation.Enable(), 0);
     EXPECT_EQ(operation.PositiveTransition(), 0xFFFF);
     EXPECT_EQ(operation.NegativeTransition(), 0);
-    EXPECT_EQ(operation.Event(), 0x30) << "events and conditions stay";
+    EXPECT_EQ(operation.Event(), 0x30) << "a preset must keep events and conditions";
     EXPECT_EQ(operation.Condition(), 0x20);
 }
 

@@ -116,7 +116,7 @@ protected:
 
 }  // namespace
 
-TEST_F(StretchesOfATrace, AreJudgedByLimitsPointByPoint) {
+TEST_F(StretchesOfATrace, LimitTestUsesThePointsBetweenTheEnds) {
     ForEachStretch([](TMeasurement& trace, const TStretch& s) {
         trace.SetLimitTest(true);
         SetLimitTable(trace, std::vector<double>{1, 1, s.From, s.To, -1, -1});
@@ -131,7 +131,7 @@ TEST_F(StretchesOfATrace, AreJudgedByLimitsPointByPoint) {
     });
 }
 
-TEST_F(StretchesOfATrace, HaveTheRippleOfTheirPoints) {
+TEST_F(StretchesOfATrace, RippleTestUsesThePointsBetweenTheEnds) {
     ForEachStretch([](TMeasurement& trace, const TStretch& s) {
         SetRippleTable(trace, std::vector<double>{1, 1, s.From, s.To, 1});
         EXPECT_EQ(trace.RippleLine().MeasuredMin(0), s.First);
@@ -139,7 +139,7 @@ TEST_F(StretchesOfATrace, HaveTheRippleOfTheirPoints) {
     });
 }
 
-TEST_F(StretchesOfATrace, HoldThePeakWhenItIsOneOfTheirPoints) {
+TEST_F(StretchesOfATrace, PeakTestUsesThePointsBetweenTheEnds) {
     ForEachStretch([](TMeasurement& trace, const TStretch& s) {
         trace.SetPeakLimitTest(true);
         SetPeakLimit(trace, std::vector<double>{1, 1, s.From, s.To, 0, 0});
@@ -152,7 +152,7 @@ TEST_F(StretchesOfATrace, HoldThePeakWhenItIsOneOfTheirPoints) {
     });
 }
 
-TEST_F(StretchesOfATrace, GiveFiguresBetweenTheirEnds) {
+TEST_F(StretchesOfATrace, StatisticsAndSearchesUseTheExactEnds) {
     ForEachStretch([](TMeasurement& trace, const TStretch& s) {
         trace.SetFunctionDomainStart(s.From);
         trace.SetFunctionDomainStop(s.To);

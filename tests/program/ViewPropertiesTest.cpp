@@ -8,7 +8,7 @@ namespace {
 
 const QString Section = QStringLiteral("ViewProperties");
 
-TEST(ViewProperties, SettersLimitStoreAndTellOfChangesOnly) {
+TEST(ViewProperties, SettersLimitValuesAndReportChanges) {
     TViewProperties properties;
     int changes = 0;
     const TListener onChange = properties.OnChange.Listen([&changes] { ++changes; });
@@ -28,7 +28,7 @@ TEST(ViewProperties, SettersLimitStoreAndTellOfChangesOnly) {
     EXPECT_EQ(properties.MainColor(0), 0x800080u);
 }
 
-TEST(ViewProperties, SettingsComeBackWithinTheirLimits) {
+TEST(ViewProperties, SavesAndLoadsSettings) {
     TViewProperties properties;
     properties.SetMainColor(3, 0x123456);
     properties.SetDataWidth(2.5);
@@ -44,7 +44,7 @@ TEST(ViewProperties, SettingsComeBackWithinTheirLimits) {
     EXPECT_EQ(again.BackgroundColor(), 0x101010u);
     EXPECT_EQ(again.Bounds.Left, -5);
     EXPECT_EQ(again.Bounds.Height, 400);
-    EXPECT_TRUE(again.EnableUpdate()) << "a display that a script switched off shows again";
+    EXPECT_TRUE(again.EnableUpdate()) << "the display must be on after a restart, even if a script has switched it off";
 
     settings.EraseSection(Section);
     settings.WriteString(Section, QStringLiteral("FontSize"), QStringLiteral("99"));

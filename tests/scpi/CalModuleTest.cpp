@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(CalModule, WithoutOneItsSettingsCanBeMade) {
+TEST(CalModule, SettingsWorkWithoutAModule) {
     const TCase cases[] = {
         {"SENS1:CORR:COLL:ECAL:ORI:STAT?;STAT OFF;STAT?", {"1", "0"}},
         {"SENS1:CORR:COLL:ECAL:UTHR:STAT ON;STAT?", {"0"}},

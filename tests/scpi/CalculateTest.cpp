@@ -152,7 +152,7 @@ TEST_F(Calculate, Limits) {
     });
 }
 
-TEST_F(Calculate, TheLimitReportJudgesEachPoint) {
+TEST_F(Calculate, LimitReport) {
     Check({
         {"FORM:DATA REAL;:CALC1:LIM:REP:ALL?",
          {"1E8,-1,0,0,2E8,-1,0,0,3E8,-1,0,0,4E8,-1,0,0,5E8,-1,0,0,6E8,-1,0,0,7E8,-1,0,0,8E8,-1,0,0,9E8,-1,0,0,1E9,-1,0,"

@@ -26,7 +26,7 @@ TEST(Channel, FrequencyOffset) {
     });
 }
 
-TEST(Channel, SmallSpansAreAnsweredAsTheyWereSet) {
+TEST(Channel, SmallSpansHaveNoRoundingErrors) {
     TRemoteProgram model;
     TDeviceFramework server(model.Program, model.Status);
     ASSERT_TRUE(server.Start(0));

@@ -29,11 +29,11 @@ void Spell(std::string_view pattern, const std::string& start, bool number, std:
     if (shortForm != node) Spell(rest, start + shortForm, number, spellings);
 }
 
-TEST(CommandTable, EverySpellingOfEveryCommandFindsIt) {
+TEST(CommandTable, FindsCommandsInAllSpellings) {
     std::set<std::string_view> patterns;
     for (const auto subject : ScpiSubjects()) {
         for (const TCommandRow& row : subject) {
-            EXPECT_TRUE(patterns.insert(row.Pattern).second) << row.Pattern << " stands twice";
+            EXPECT_TRUE(patterns.insert(row.Pattern).second) << row.Pattern << " exists twice";
             for (const bool number : {false, true}) {
                 std::vector<std::string> spellings;
                 Spell(row.Pattern, {}, number, spellings);
@@ -65,7 +65,7 @@ std::string Commands(std::string message) {
     return found;
 }
 
-TEST(CommandTable, HeadersThatAreNone) {
+TEST(CommandTable, UnknownHeaders) {
     for (const char* header :
          {"CALCU:FORM MLOG", "SENS:FREQ:STAR1E6", "SYST:ERR", "SENS:FREQ:", "::SENS:FREQ:STAR 1", "*ESE32", "*IDN",
           "SENS?:FREQ:STAR", "CABL:COUN?", "?", ":", "\x80", "SENS1:CORR:IMP 50", "SYST:ERR ?"})
@@ -84,7 +84,7 @@ TEST(CommandTable, NumbersInHeadersAreFrom1To99) {
     EXPECT_EQ(ScpiCommands().MatchHeader("SENS0:FREQ:STARTED", command), 110);
 }
 
-TEST(CommandTable, LaterHeadersContinueTheFirst) {
+TEST(CommandTable, LaterHeadersContinueThePathOfTheFirst) {
     const std::string start = "SENSe#:FREQuency:STARt", stop = "SENSe#:FREQuency:STOP",
                       enable = "STATus:OPERation:ENABle";
     EXPECT_EQ(Commands("SENS:FREQ:STAR 1E6;STOP 2E6"), start + " " + stop + " 199");

@@ -50,7 +50,7 @@ protected:
     ~Files() override { QDir(DataFolder()).removeRecursively(); }
 };
 
-TEST_F(Files, StatesAndTablesComeBack) {
+TEST_F(Files, SaveAndLoadStatesAndTables) {
     CheckMeasured({
         {"MMEM:STOR:STYP CDST;STYP?;:MMEM:STOR 'one';:SENS:SWE:POIN 20;:MMEM:LOAD "
          "'one';:SENS:SWE:POIN?;:CALC:DATA:SDAT?",
@@ -79,7 +79,7 @@ TEST_F(Files, StatesAndTablesComeBack) {
     });
 }
 
-TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
+TEST_F(Files, LoadedNetworksReplaceMeasuredData) {
     WriteWholeFile(DataFolder(u"Touchstone") + QStringLiteral("Pad.S1P"),
                    "# MHz S RI R 50\n100 0.5 0\n200 0.5 0\n300 0.5 0\n");
     CheckMeasured({
@@ -93,7 +93,7 @@ TEST_F(Files, NetworksTakeThePlaceOfMeasuredData) {
     });
 }
 
-TEST_F(Files, NetworksAreWrittenAsChosen) {
+TEST_F(Files, SaveNetworksWithTheSelectedOptions) {
     CheckMeasured({
         {"MMEM:STOR:SNP:TYPE:S2P 1,2;S2P?;:MMEM:STOR:SNP:FORM MA;FORM?;UNIT MHZ;UNIT?;:MMEM:STOR:SNP 'out'"
          ";:MMEM:STOR 's';:MMEM:LOAD '';:MMEM:STOR:SNP:FORM?;:MMEM:LOAD 's';:MMEM:STOR:SNP:FORM?",

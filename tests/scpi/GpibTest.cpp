@@ -42,7 +42,7 @@ TEST_F(Gpib, SwitchingOffEndsTheConnectionsAndFreesThePort) {
     EXPECT_TRUE(second.Enabled());
 }
 
-TEST_F(Gpib, ClientsHearWhatTheStatusRegistersSay) {
+TEST_F(Gpib, StatusRegistersSetTheStatusBytesOfAllClients) {
     TGPIB server(Model.Program, Model.Status);
     server.SetSocketPort(FreePort());
     server.SetEnabled(true);
@@ -50,7 +50,7 @@ TEST_F(Gpib, ClientsHearWhatTheStatusRegistersSay) {
     EXPECT_EQ(one.Ask("STAT:OPER:ENAB 16;*SRE 128;*STB?"), "0");
     Model.Status.UpdateOperationStatus(false, true);
     EXPECT_EQ(one.Ask("*STB?"), "192");
-    EXPECT_EQ(TClient(server.SocketPort()).Ask("*STB?"), "128") << "who comes later";
+    EXPECT_EQ(TClient(server.SocketPort()).Ask("*STB?"), "128") << "a client that connects later";
     EXPECT_EQ(two.Ask("*STB?;STAT:OPER:COND?"), "128");
     EXPECT_EQ(two.Line(), "16");
     EXPECT_EQ(one.Ask("*CLS;*STB?"), "0");

@@ -84,14 +84,14 @@ TEST(Guide, HasOneLineForEachCommandAndMember) {
             SCOPED_TRACE((page + u": "_s + match.captured()).toStdString());
             const auto entry = missing.find(match.captured(1));
             if (entry == missing.end()) {
-                ADD_FAILURE() << "is unknown, or stands twice";
+                ADD_FAILURE() << "is unknown, or described twice";
                 continue;
             }
             if (const QString words = Words(match.captured(3)); !words.isEmpty()) {
                 EXPECT_EQ(words, Words(entry->second));
             }
             if (match.hasCaptured(2)) {
-                EXPECT_EQ(missing.erase(entry->first + u'?'), 1u) << "has no query of its own";
+                EXPECT_EQ(missing.erase(entry->first + u'?'), 1u) << "has no query, so remove the (?)";
             }
             missing.erase(entry);
         }

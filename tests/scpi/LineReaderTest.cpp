@@ -21,12 +21,12 @@ std::vector<std::string> Read(const std::string& bytes, size_t piece) {
     return lines;
 }
 
-TEST(LineReader, LinesDoNotDependOnHowTheyArrive) {
+TEST(LineReader, ReadsLinesThatArriveInPieces) {
     for (const size_t piece : {1, 2, 3, 5, 100})
         EXPECT_EQ(Read("*CLS\n\n*IDN?\r\nrest", piece), (std::vector<std::string>{"*CLS", "", "*IDN?\r"})) << piece;
 }
 
-TEST(LineReader, AnOverlongLineIsDroppedAndToldOnce) {
+TEST(LineReader, ReportsEachDroppedLineOnce) {
     const std::string longest(Max - 1, 'a'), tooLong(Max, 'b'), endless(3 * Max + 7, 'c');
     for (const size_t piece : {size_t{65536}, 5 * Max + 100})
         EXPECT_EQ(Read(longest + "\n" + tooLong + "\n1\n" + endless + "\n\n2\n", piece),

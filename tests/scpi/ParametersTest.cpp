@@ -55,7 +55,7 @@ TEST(Parameters, Numbers) {
     }
 }
 
-TEST(Parameters, WhatIsNoNumber) {
+TEST(Parameters, InvalidNumbers) {
     const struct {
         TParamSpec Spec;
         const char* Text;
@@ -89,7 +89,7 @@ TEST(Parameters, WholeNumbers) {
     EXPECT_EQ(ErrorOf([&] { ParamBool(number("1")); }), 104) << "another kind of parameter";
 }
 
-TEST(Parameters, LevelsComeInDecibelsOverAMilliwatt) {
+TEST(Parameters, PowersAreConvertedToDbm) {
     const auto level = [](const char* text) { return ParamLevel(Parse(OrLimits(Power), text).Parameters[0]); };
     EXPECT_DOUBLE_EQ(level("100 UW"), -10);
     EXPECT_DOUBLE_EQ(level("-3 DBW"), 27);
