@@ -1,5 +1,7 @@
 #include "commands/Segments.h"
 
+#include <algorithm>
+
 #include "foundation/RemoteErrors.h"
 #include "foundation/TextConversions.h"
 #include "model/Range.h"
@@ -40,19 +42,19 @@ std::vector<double> SegmentList(const TRange& range) {
 
 void SetSegmentList(TRange& range, std::span<const double> list) {
     if (list.size() <= HeaderSize) Refuse();
-    const TRangeUpdate update(range);
-    const bool centers = list[1] != 0, skipped = list[5] != 0;
-    range.SetSegmentListIFBW(list[2] != 0);
-    range.SetSegmentListPower(list[3] != 0);
-    range.SetSegmentListDelay(list[4] != 0);
-
-    const TRangeSettings& settings = range.Settings();
+    const auto isOn = [](double flag) { return flag != 0; };
+    const bool centers = isOn(list[1]);
+    const size_t rowSize = 3 + static_cast<size_t>(std::ranges::count_if(list.subspan(2, 4), isOn));
     const double count = list[6];
-    const size_t rowSize = RowSize(settings) + skipped;
     if (!(count >= 1 && count < MaxSegments + 1)) Refuse();
     const int rows = ToInt(count);
     if (list.size() != HeaderSize + rowSize * static_cast<size_t>(rows)) Refuse();
 
+    const TRangeUpdate update(range);
+    const TRangeSettings& settings = range.Settings();
+    range.SetSegmentListIFBW(isOn(list[2]));
+    range.SetSegmentListPower(isOn(list[3]));
+    range.SetSegmentListDelay(isOn(list[4]));
     range.ResetSegments();
     for (int i = 0; i < rows; ++i) {
         if (i > 0 && !range.InsertSegment(i - 1)) return;
