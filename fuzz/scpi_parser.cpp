@@ -45,25 +45,25 @@ void Convert(const TParam& parameter) {
             case TParamKind::None:
                 break;
             case TParamKind::Numeric:
-                Check(std::isfinite(ParamDouble(parameter)), "a number without end");
-                Check(!std::isnan(ParamLevel(parameter)), "a level that is no number");
+                Check(std::isfinite(ParamDouble(parameter)), "a number is infinite or NaN");
+                Check(!std::isnan(ParamLevel(parameter)), "a level is NaN");
                 ParamInteger(parameter);
                 break;
             case TParamKind::Boolean:
                 ParamBool(parameter);
                 break;
             case TParamKind::Word:
-                Check(ParamWordIndex(parameter) >= 0, "no such word");
+                Check(ParamWordIndex(parameter) >= 0, "a word has no index");
                 break;
             case TParamKind::String:
                 ParamString(parameter);
                 break;
             case TParamKind::List:
                 for (const double number : ParamNumberList(parameter))
-                    Check(std::isfinite(number), "no number in a list");
+                    Check(std::isfinite(number), "a number in a list is infinite or NaN");
         }
     } catch (const TAbortError& error) {
-        Check(error.Number == 106, "an accessor throws something else than an overflow");
+        Check(error.Number == 106, "the conversion of a parameter gives an error other than 106");
     }
 }
 
@@ -73,19 +73,20 @@ void Run(const TCommandTable& table, std::string line) {
     for (;;) {
         const size_t before = state.Cursor;
         const int code = table.ParseCommand(state, command);
-        Check(state.Cursor <= state.Message.size(), "the cursor leaves the message");
+        Check(state.Cursor <= state.Message.size(), "the cursor is outside the message");
         if (code) {
-            Check((code >= 101 && code <= 110) || code == 130 || code == TCommandTable::NoCommand, "unknown code");
+            Check((code >= 101 && code <= 110) || code == 130 || code == TCommandTable::NoCommand,
+                  "unknown error code");
             return;
         }
-        Check(state.Cursor > before, "no progress");
+        Check(state.Cursor > before, "the cursor has not moved");
         for (const uint32_t suffix : command.Suffixes) Check(suffix >= 1 && suffix <= 99, "suffix out of range");
         for (int i = 0; i < 4; ++i) {
             const TParamSpec& spec = command.Row->Parameters[i];
             const TParam& parameter = command.Parameters[i];
             Check(parameter.Kind == spec.Kind || (spec.OrNumber && parameter.Kind == TParamKind::Numeric) ||
                       (spec.Optional && parameter.Kind == TParamKind::None),
-                  "a parameter of another kind than described");
+                  "a parameter has the wrong kind");
             Convert(parameter);
         }
     }

@@ -51,7 +51,7 @@ TEST_F(BusClient, ReadsAndWritesPropertiesOfEveryKind) {
     }
 }
 
-TEST_F(BusClient, TellsARefusalFromAProgramThatHangsOrHasGone) {
+TEST_F(BusClient, TellsErrorsFromHangingAndMissingPrograms) {
     EXPECT_EQ(FailureOf(u"/SCPI/SENSe/5/FREQuency"_s), TBusError::TKind::Refused);
     EXPECT_EQ(Text, u"/SCPI/SENSe/5/FREQuency STARt: Channel index out of range");
 

@@ -26,7 +26,7 @@ const TBusMember& Member(const TBusNode& node, QStringView name) {
 
 }  // namespace
 
-TEST(BusTree, ClientsThatIgnoreLetterCaseFindEachNameOnce) {
+TEST(BusTree, NamesAreUniqueInAnyLetterCase) {
     static const QRegularExpression types(u"^(ad|[bids])*$"_s);
     static const QRegularExpression names(u"^[A-Z][A-Za-z0-9_]*$"_s);
     const std::function<void(const TBusNode&)> check = [&](const TBusNode& node) {

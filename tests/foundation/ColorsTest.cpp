@@ -15,8 +15,8 @@ TEST(Colors, AreBlendedScaledGrayedAndInvertedByChannel) {
     EXPECT_EQ(ScaleColor(color, 0.67), MakeRGB(134, 67, 33));
     EXPECT_EQ(GrayColor(MakeRGB(255, 0, 0)), MakeRGB(85, 85, 85));
     EXPECT_EQ(InvertColor(color), MakeRGB(55, 155, 205));
-    EXPECT_EQ(InvertColor(0xFF000005), 0u) << "5 is the white of windows";
-    EXPECT_EQ(GetBlueValue(0xFF0000FF), 0) << "no such system colour";
+    EXPECT_EQ(InvertColor(0xFF000005), 0u) << "system color 5 is the white of window backgrounds";
+    EXPECT_EQ(GetBlueValue(0xFF0000FF), 0) << "unknown system colors are black";
 }
 
 TEST(DefaultFormBounds, FillMostOfTheScreen) {

@@ -16,11 +16,12 @@ double Distance(const TMatrix<N>& a, const TMatrix<N>& b) {
     return sum;
 }
 
-TEST(ComplexMaths, InterpolationTurnsTheShortWay) {
+TEST(ComplexMaths, InterpolationTakesTheShorterWayAroundTheCircle) {
     EXPECT_LT(std::abs(InterpolateComplexPolar(1, 1i, 0.5) - std::polar(1.0, std::numbers::pi / 4)), 1e-15);
     EXPECT_GT(InterpolateComplexPolar(1, -1.0 + 0.001i, 0.5).imag(), 0.9);
     EXPECT_LT(InterpolateComplexPolar(std::polar(1.0, 3.0), std::polar(1.0, -3.0), 0.5).real(), -0.999);
-    EXPECT_EQ(InterpolateComplexPolar(0, 2, 0.5), TComplex(1)) << "no phase: a straight line";
+    EXPECT_EQ(InterpolateComplexPolar(0, 2, 0.5), TComplex(1))
+        << "0 has no phase, so real and imaginary part must change linearly";
 }
 
 TEST(ComplexMaths, InterpolationIsExactForSmallAnglesAndLargeOnes) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(Event, ReachesAllWhoListenUntilTheirListenersGo) {
+TEST(Event, CallsHandlersUntilTheirListenersEnd) {
     auto event = std::make_unique<TEvent<int>>();
     std::string heard;
     TListener a = event->Listen([&](int n) { heard += "a" + std::to_string(n); });
@@ -25,7 +25,7 @@ TEST(Event, ReachesAllWhoListenUntilTheirListenersGo) {
     EXPECT_EQ(heard, "a1b1a2a3c4");
 }
 
-TEST(Event, HandlersMayEndAddAndReplaceListenersWhileItFires) {
+TEST(Event, HandlersMayDisconnectAndConnectHandlers) {
     const TEvent<> event;
     std::string heard;
     TListener one, two, three, late;
@@ -57,7 +57,7 @@ TEST(Event, AHandlerMayDestroyTheOwner) {
     EXPECT_EQ(calls, 1);
 }
 
-TEST(Event, AnExceptionLeavesItWorking) {
+TEST(Event, WorksAfterAHandlerHasThrownAnException) {
     const TEvent<> event;
     int calls = 0;
     TListener thrower = event.Listen([] { throw 1; });

@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST(OwnedObjects, DieWithTheirOwnerLastFirst) {
+TEST(OwnedObjects, AreDeletedWithTheirOwnerInReverseOrder) {
     Log.clear();
     TFContainer root;
     auto* const branch = New<TBranch>(&root);
@@ -42,7 +42,7 @@ TEST(OwnedObjects, DieWithTheirOwnerLastFirst) {
     EXPECT_EQ(root.Count(), 0);
 }
 
-TEST(OwnedObjects, AListOfOthersObjectsOnlyPartsFromThem) {
+TEST(OwnedObjects, AreNotDeletedByContainersWithoutOwnership) {
     Log.clear();
     TFContainer list(false);
     TLeaf* const leaf = New<TLeaf>(&list, 'x');

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(ResourceFile, ReadsLinesOfBothKindsIndependently) {
+TEST(ResourceFile, ReadsLinesOfBothEncodingsIndependently) {
     const QByteArray data("\xFE\xFF\0A\0\r\0\n\0\r\0\n\0B\0", 15);
     RegisterResource(QStringLiteral("Dictionary"), data);
     TResourceFile resource(QStringLiteral("DICTIONARY"));
@@ -16,11 +16,11 @@ TEST(ResourceFile, ReadsLinesOfBothKindsIndependently) {
     EXPECT_EQ(text, QStringLiteral("A"));
     EXPECT_EQ(resource.ReadLine(text), 1);
     EXPECT_EQ(text, QStringLiteral("B"));
-    EXPECT_EQ(resource.ReadLine(text), 0) << "half a unit is no text";
+    EXPECT_EQ(resource.ReadLine(text), 0) << "a single byte at the end isn't a line";
     EXPECT_EQ(resource.ReadAnsiLine(text), 5);
 }
 
-TEST(ResourceFile, AFileOfThatNameTakesThePlaceOfWhatIsCompiledIn) {
+TEST(ResourceFile, AFileInTheDataFolderReplacesTheCompiledInData) {
     const QString name = QStringLiteral("Emulation");
     RegisterResource(name, "built in");
     WriteWholeFile(DataFolder(u"Resources") + QStringLiteral("emulation"), "1\n\n2");

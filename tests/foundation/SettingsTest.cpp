@@ -11,7 +11,7 @@ namespace {
 
 using namespace Qt::StringLiterals;
 
-TEST(Settings, KnowTheFirstStartAndLeaveAFileThatCannotBeRead) {
+TEST(Settings, RecognizeTheFirstStartAndKeepAnUnreadableFile) {
     QDir(DataFolder(u"System")).removeRecursively();
     {
         TSettings settings;

@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(TextConversions, GeneralFormIsThatOfSettingsFiles) {
+TEST(TextConversions, FormatsNumbersForSettingsFiles) {
     const std::pair<double, const char*> cases[] = {{0, "0"},
                                                     {1, "1"},
                                                     {-2.5, "-2.5"},

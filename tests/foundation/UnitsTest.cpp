@@ -36,7 +36,7 @@ TEST(Units, TheBestUnitOfATableIsShown) {
         EXPECT_EQ(units.FormatWithUnit(digits, table, value), QString::fromUtf8(text));
 }
 
-TEST(Units, SignificantDigitsNeverCostWholeOnes) {
+TEST(Units, AllDigitsBeforeTheDecimalPointAreShown) {
     const struct {
         int Digits;
         double Value;

@@ -16,12 +16,12 @@ QCoro::Task<> Record(TWaitEvent& event, std::chrono::milliseconds limit, std::ve
     ends.push_back(co_await event.Wait(limit));
 }
 
-TEST(Waits, EndByEventCancelTimeAndDeathOfTheEvent) {
+TEST(Waits, EndIfTheEventIsFiredCancelledOrDestroyedOrTheTimeIsOver) {
     std::vector<TWaitEnd> ends;
     auto event = std::make_unique<TWaitEvent>();
     Record(*event, WaitForever, ends);
     event->Fire();
-    EXPECT_TRUE(ends.empty()) << "a waiter goes on in a later turn, not inside Fire()";
+    EXPECT_TRUE(ends.empty()) << "the coroutine must not continue inside Fire()";
     ASSERT_TRUE(WaitUntil([&] { return ends.size() == 1; }));
     Record(*event, WaitForever, ends);
     event->Cancel();
@@ -34,7 +34,7 @@ TEST(Waits, EndByEventCancelTimeAndDeathOfTheEvent) {
     EXPECT_EQ(ends, (std::vector{TWaitEnd::Event, TWaitEnd::Cancelled, TWaitEnd::Timeout, TWaitEnd::Cancelled}));
 }
 
-TEST(Waits, ALimitThatHasPassedEndsTheWait) {
+TEST(Waits, ANegativeDelayEndsAtOnce) {
     EXPECT_EQ(RunTask([]() -> QCoro::Task<TWaitEnd> { co_return co_await Delay(-5ms); }()), TWaitEnd::Timeout);
 }
 
@@ -57,12 +57,12 @@ TEST(Waits, ADialogOfOneCoroutineDoesNotHoldUpTheOthers) {
     EXPECT_TRUE(dialogSawIt);
 }
 
-TEST(Waits, WorkOnAThreadReturnsItsResultOrItsFailure) {
+TEST(Waits, RunInThreadReturnsTheResultOrThrowsTheException) {
     EXPECT_EQ(RunTask(RunInThread([] { return 42; })), 42);
     EXPECT_THROW(RunTask(RunInThread([]() -> int { throw TFileError(QStringLiteral("gone")); })), TFileError);
 }
 
-TEST(Waits, WorkThatWaitsForADeviceHoldsUpNoOther) {
+TEST(Waits, BlockedThreadsDoNotDelayOtherWork) {
     std::promise<void> device;
     const std::shared_future<void> answer = device.get_future();
     for (int i = 0; i < QThread::idealThreadCount(); ++i) Waits::RunInBackground([answer] { answer.wait(); });

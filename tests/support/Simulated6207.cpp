@@ -149,8 +149,8 @@ private:
     static constexpr int ReferenceCode = 1024;
 
     const double FMaxFrequency;
-    double FTime = 0;  // us
-    bool FFirst = true;
+    double FTime = 0;    // us
+    bool FFirst = true;  // the next point is the first one of a sweep
     std::array<TLoop, 2> FLoops;
 };
 
