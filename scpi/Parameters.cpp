@@ -42,6 +42,8 @@ constexpr TUnitSuffix UnitSuffixes[] = {
     {"DEG", TUnitKind::DEG, 0},  {"KDEG", TUnitKind::DEG, 3},  {"MADEG", TUnitKind::DEG, 6},
 };
 
+// Numbers with smaller exponents become 0. C3 of a calibration standard may be 1.23456789E-45 F.
+constexpr int MinExponent = -99;
 constexpr int MaxExponent = 43;
 
 constexpr char Upper(char c) {
@@ -68,7 +70,7 @@ bool AddDigit(uint64_t& mantissa, unsigned digit, unsigned base) {
 
 int SetExponent(TParam& number, int64_t exponent) {
     if (exponent > MaxExponent) return 106;
-    if (exponent < -MaxExponent) number.Mantissa = 0, exponent = 0;
+    if (exponent < MinExponent) number.Mantissa = 0, exponent = 0;
     number.Exponent = static_cast<int>(exponent);
     return 0;
 }
