@@ -91,7 +91,9 @@ QCoro::Task<> TScanner::SendStandby(bool on) {
             // The analyzer may wake up with the power that it had before standby, and the user may have set a lower
             // power since. So the source is switched off now, because the analyzer ignores this command in standby.
             FRfOutput.Send(false);
-            FLink->AwaitSent();
+            // The standby request could overtake this command, so the answer must come first.
+            co_await FSourceSwitched.Wait(2s);
+            if (!StillConnected(connection)) co_return;
         }
         const QByteArray answer = co_await FLink->VendorRead(StandbyRequest, on ? 1 : 2, 0, 1);
         if (!StillConnected(connection)) co_return;
