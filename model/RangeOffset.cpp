@@ -127,11 +127,12 @@ void TRange::SetPortEnd(size_t p, double mhz, double end, double otherEnd) {
     const int divider = FSettings.FOMDivider[p];
     if (otherEnd != end) {
         const double exact = (offset.PortFrequency(p, otherEnd) - f) * divider / (otherEnd - end);
-        // Because of rounding errors, `exact` may be 2.9999999 instead of 3. So the nearest integer is used if it
-        // changes the frequency by less than 1 Hz.
+        // Clients may round the frequencies of the sweep and of the port to 1 Hz, so `exact` may be 2.9999999 instead
+        // of 3. The nearest integer is used if this rounding explains the difference.
         const double nearest = std::round(exact);
-        const double change = std::abs((nearest - exact) * (otherEnd - end) / divider);
-        multiplier = ToInt(change < 1e-6 ? nearest : exact);
+        const double difference = std::abs((nearest - exact) * (otherEnd - end) / divider);
+        const double rounding = 1e-6 * (1 + std::abs(nearest) / divider);
+        multiplier = ToInt(difference < rounding ? nearest : exact);
     }
     FSettings.FOMOffset[p] = f - multiplier * end / divider;
     Changed();

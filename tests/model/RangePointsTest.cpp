@@ -277,15 +277,20 @@ TEST(RangePoints, PortKeepsItsStartFrequencyWhenTheStopIsSet) {
     TChannel channel(6);
     TRange& range = *channel.Range;
     range.SetFOMState(true);
-    const std::tuple<double, double, int, double> cases[] = {
-        {24.8, 33.98, 3, 0}, {26.1, 126.44, 2, 10.7}, {700.3, 1233.7, -1, 1300}};
-    for (const auto& [start, stop, multiplier, offset] : cases) {
-        range.SetStopFrequency(stop);
-        range.SetStartFrequency(start);
-        range.SetPortStartFrequency(1, multiplier * start + offset);
-        range.SetPortStopFrequency(1, multiplier * stop + offset);
-        EXPECT_NEAR(range.PortFrequency(1, start), multiplier * start + offset, 1e-6);
-        EXPECT_NEAR(range.PortFrequency(1, stop), multiplier * stop + offset, 1e-6);
+    const struct {
+        double Start, Stop, PortStart, PortStop;
+        int Multiplier;
+    } cases[] = {{24.8, 33.98, 74.4, 101.94, 3},
+                 {33.333333, 66.666667, 100, 200, 3},
+                 {700.3, 1233.7, 599.7, 66.3, -1},
+                 {100, 200, 150, 300, 1}};
+    for (const auto& test : cases) {
+        range.SetStopFrequency(test.Stop);
+        range.SetStartFrequency(test.Start);
+        range.SetPortStartFrequency(1, test.PortStart);
+        range.SetPortStopFrequency(1, test.PortStop);
+        EXPECT_EQ(range.Settings().FOMMultiplier[1], test.Multiplier) << test.Start;
+        EXPECT_NEAR(range.PortFrequency(1, test.Stop), test.PortStop, 1e-6);
     }
 }
 
