@@ -25,7 +25,8 @@ struct TSource {
         const double amplitude = Linear ? code / 1000 : code / 1000 * (1.1 - code / 15000);
         const int attenuation =
             16 * (setting.Attenuator & 1) + 16 * (setting.Attenuator & 2) + 2 * (setting.Attenuator & 4);
-        return 20 * std::log10(amplitude) - attenuation + 2 * std::cos(f / 300) + (f > 1097.5 ? 3 : 0);
+        const double step = Model == 6 && f >= 1000 ? -7 : 0;
+        return 20 * std::log10(amplitude) - attenuation + 2 * std::cos(f / 300) + (f > 1097.5 ? 3 : 0) + step;
     }
 
     TFactoryData Measured() const {
