@@ -231,8 +231,12 @@ TEST(PowerAdjust, CorrectsEachPointOfAPowerSweep) {
     range.BuildPowerAdjust(table);
     for (int i = 0; i < 5; ++i) EXPECT_NEAR(range.PointOutputPower(i, false), programmed[i], 1e-9);
     EXPECT_TRUE(table.FitsPowers(range));
-    range.SetStopPower(-5);
+    // If the powers change, each point must get the correction for its new power.
+    range.SetStopPower(-26);
     EXPECT_FALSE(table.FitsPowers(range));
+    range.BuildPowerAdjust(table);
+    const double changed[] = {-54, -46.95, -39.9, -32.85, -25.8};
+    for (int i = 0; i < 5; ++i) EXPECT_NEAR(range.PointOutputPower(i, false), changed[i], 1e-9);
 }
 
 TEST(MemoRange, StoresTheMeasuredValuesOfATrace) {
