@@ -103,7 +103,8 @@ public:
     QStringList LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
     void ApplyRecalledState();
 
-    // Vector voltmeter.
+    // ---- Vector voltmeter: the current reading, the reference, and the table of stored readings
+
     TComplex VVMReading() const noexcept { return FVVMReading; }
     const TComplexVector& VVMTable() const noexcept { return FVVMTable; }
     QString GetVVMTypeName() const;
@@ -131,7 +132,8 @@ public:
     void ClearVVMTable();
     void SaveVVMTableCSV(const QString& name) const;
 
-    // Graphs.
+    // ---- Graphs
+
     TSubView& SubView(int i) noexcept { return FSubViews[static_cast<size_t>(i)]; }
     const TSubView& SubView(int i) const noexcept { return FSubViews[static_cast<size_t>(i)]; }
     int GraphCount() const;

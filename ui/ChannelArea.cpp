@@ -20,7 +20,7 @@ void TMainFrm::CreateChannelWindows() {
         window->hide();
         FListeners += window->OnMouseDown.Listen([this, i] { OnChannelMouseDown(i); });
         FListeners += window->OnDblClick.Listen([this, i] { OnChannelDblClick(i); });
-        // The soft-key bar of the segment table also shows the table when it opens, and hides it when it closes.
+        // Opening the soft-key bar of the segment table also shows the table, and closing the bar hides it.
         FListeners += window->OnShowSegmentTable.Listen([this] { Keys.Bar(SegmentBar).SetTopmost(); });
         FListeners += window->OnHideSegmentTable.Listen([this] {
             if (Keys.Bar(SegmentBar).IsTopmost()) Keys.Bar(SegmentBar).Return();
