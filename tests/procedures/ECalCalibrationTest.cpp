@@ -256,7 +256,13 @@ TEST_F(ModuleCalibration, KeepsTheOldCalibrationIfItCannotBegin) {
         std::function<void()> Prepare;
     };
     const TCase cases[] = {
-        {"Auto-Orientation Error", [&] { Analyzer.Connect(Duts::Thru(), 1, 2); }},
+        // Otherwise, noise could look like a connection to the wrong port of the module.
+        {"The RF output is off", [&] { Scanner.SetDisableRFOut(true); }},
+        {"Auto-Orientation Error",
+         [&] {
+             Scanner.SetDisableRFOut(false);
+             Analyzer.Connect(Duts::Thru(), 1, 2);
+         }},
         {"Orientation Settings Error for Analyzer Port(s)",
          [&] {
              ECal.SetAutoOrientation(false);
