@@ -245,6 +245,20 @@ TEST_F(ModuleCalibration, EndsIfTheModuleIsUnpluggedAtAnyStep) {
     EXPECT_GT(last, 8);
 }
 
+TEST_F(ModuleCalibration, FailsIfTheOutputIsSwitchedOffAtAnyStep) {
+    Plug(3);
+    EXPECT_EQ(FailureOf(ECal.Calibrate(0, 1, 0)), "");
+    int steps = 0, last = 0;
+    const TListener listener = ECal.OnChange.Listen([&] {
+        if (++steps == last) Scanner.SetDisableRFOut(true);
+    });
+    for (last = 1; last < 9; ++last) {
+        steps = 0;
+        EXPECT_EQ(FailureOf(ECal.Calibrate(0, 1, 0)), "The RF output is off") << last;
+        Scanner.SetDisableRFOut(false);
+    }
+}
+
 TEST_F(ModuleCalibration, KeepsTheOldCalibrationIfItCannotBegin) {
     EXPECT_EQ(FailureOf(ECal.Calibrate(0, 0, 0)), "Execution error");
     Plug(0, "BA");
@@ -256,7 +270,6 @@ TEST_F(ModuleCalibration, KeepsTheOldCalibrationIfItCannotBegin) {
         std::function<void()> Prepare;
     };
     const TCase cases[] = {
-        // Otherwise, noise could look like a connection to the wrong port of the module.
         {"The RF output is off", [&] { Scanner.SetDisableRFOut(true); }},
         {"Auto-Orientation Error",
          [&] {
