@@ -96,9 +96,9 @@ TPowerAdjust TPowerAdjust::At(const TRange& range) const {
     const bool hasPowers = Count() > 1 && SamePoint(FPoints.front().Frequency, FPoints.back().Frequency);
     TPowerAdjust table = *this;
     if (hasPowers && settings.SweepMode == TSweepMode::POW) {
-        table.FPoints.clear();
-        for (size_t i = 0; i < frequencies.size(); ++i)
-            table.FPoints.push_back({frequencies[i], AtPower(range.Points().Power[i])});
+        const std::vector<double>& powers = range.Points().Power;
+        table.FPoints.resize(frequencies.size());
+        for (size_t i = 0; i < frequencies.size(); ++i) table.FPoints[i] = {frequencies[i], AtPower(powers[i])};
         table.FPowers = {settings.MinPower, settings.MaxPower};
         return table;
     }

@@ -222,7 +222,6 @@ QCoro::Task<bool> TECal::FindPorts(TModuleRun& run, int channel) {
 }
 
 QCoro::Task<bool> TECal::DetectOrientation(TModuleRun& run, int channel) {
-    FProcedures.Calibrator.CheckSignal();
     OnBanner(false, TranslateText(u"Auto-Orientation"_s));
     const int before = SwitchState();
     const bool found = co_await FindPorts(run, channel);

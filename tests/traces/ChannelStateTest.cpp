@@ -188,6 +188,8 @@ TEST(ChannelState, PowerCorrectionFitsAnAnalyzerWithLessPower) {
     TFastIni saved;
     model.View.SaveChannelState(saved, Section, TSaveType::Cal);
     TModel other(0);
+    // Listeners may read the points before the whole channel has been loaded.
+    const TListener listener = other.Range.OnChange.Listen([&] { other.Range.PointOutputPower(0, false); });
     other.View.LoadChannelState(saved, Section, TSaveType::Cal, false);
     ASSERT_EQ(other.Range.Settings().MaxPower, 3);
     EXPECT_NEAR(other.Range.PointOutputPower(10, false), 3 - 12, 1e-6);
