@@ -113,6 +113,10 @@ QString SettingsFile() {
     return DataFolder(u"System") + QStringLiteral("Setup.dat");
 }
 
+QString LastStateFile() {
+    return DataFolder(u"State") + QStringLiteral("Last.cfg");
+}
+
 QString CompleteFileName(QString name, const QString& folder, QStringView extension) {
     name.replace(u'\\', u'/');
     const qsizetype slash = name.lastIndexOf(u'/');

@@ -42,7 +42,7 @@ void TPowerAdjust::SetPointValue(int i, double value) noexcept {
 
 void TPowerAdjust::Reset() noexcept {
     FPoints.clear();
-    FValid = false;
+    FValid = FSaved = false;
 }
 
 void TPowerAdjust::BuildFromMeasurement(const TRange& range) {
