@@ -70,6 +70,8 @@ QCoro::Task<TDeembedding> ApplyDeembedding(const TVariant& variant, const THost&
     if (data.metaType() != QMetaType::fromType<QList<double>>())
         throw Failure(u"Error - Frequency Data Lost"_s, u"The analyzer program gave no list of frequencies."_s);
 
+    // Loading a state reads the networks of all channels again, so each channel needs its own file.
+    if (channel > 1) path.insert(path.lastIndexOf(u'.'), u'_' + QString::number(channel));
     const auto frequencies = data.value<QList<double>>();
     std::vector<TTableData> response = EvaluateRefModel(model, frequencies);
     WriteRefTouchstone(path, response, host.IsSibling && variant.TurnedForSiblings);
