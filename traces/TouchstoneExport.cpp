@@ -26,6 +26,10 @@ namespace {
 
 constexpr int CaptionWidth = 31;
 
+// A magnitude of 0 would be -INF dB, which many programs can't read. This value is so low that all programs calculate a
+// magnitude of exactly 0 from it.
+constexpr double ZeroInDecibels = -9999;
+
 struct TFrequencyUnit {
     const char* Name;
     double PerMHz;
@@ -83,7 +87,8 @@ TNetwork MeasuredNetwork(const TRange& range, TPortPair ports, bool twoPorts) {
 TComplex NumbersOf(TComplex value, int format) noexcept {
     if (format == 0) return value;
     const double magnitude = std::abs(value);
-    return {format == 1 ? magnitude : 20 * std::log10(magnitude), std::arg(value) * 180 / std::numbers::pi};
+    return {format == 1 ? magnitude : std::max(20 * std::log10(magnitude), ZeroInDecibels),
+            std::arg(value) * 180 / std::numbers::pi};
 }
 
 }  // namespace

@@ -139,6 +139,7 @@ TEST(FixtParam, ReadsTouchstoneFiles) {
         {"a.s1p", "! made by hand\n\n# GHz S MA R 50\n1 0.5 90 ! first\n2,0 0,5 90\n", 2, {0, 0.5}, 0},
         {"b.s1p", "# mhz s db r 75\r\n1000 -20 180\r\n1000 0 0\r\n2000 -20 180\x1A", 2, -0.1, 0},
         {"c.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n2e9 1 2 3 4\n", 2, {1, 2}, {3, 4}},
+        {"zero.s2p", "# Hz S DB R 50\n1e9 0 0 -INF 0 0 0 0 0\n2e9 0 0 -inf 0 0 0 0 0\n", 2, 1, 0},
         {"four ports.s2p", "# Hz S RI R 50\n1e9 1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n2e9 1 2 3 4 5 6 7 8\n", 0, {}, {}},
         {"one point.s1p", "# GHz S MA R 50\n1 0.5 90\n", 0, {}, {}},
         {"no resistance.s1p", "# GHz S MA\n1 0.5 90\n2 0.5 90\n", 0, {}, {}},
