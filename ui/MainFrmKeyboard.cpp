@@ -74,8 +74,10 @@ bool TMainFrm::FormKeyDown(const QKeyEvent& event) {
     if (FRemoteState == TRemoteState::Locked) return true;
     if (FRemoteState == TRemoteState::Remote && !(softKey && event.key() == Qt::Key_F2)) return true;
 
+    // An open editor gets Escape first. Otherwise it would stay open, and the next click would apply its input.
+    const bool editing = focusWidget() && qobject_cast<TInplacedEdit*>(focusWidget()->parentWidget());
     TScannerModule& module = FMain.ScannerModule;
-    if (event.key() == Qt::Key_Escape && module.Wait.IsWaiting() && module.Scanner.Ready()) {
+    if (event.key() == Qt::Key_Escape && !editing && module.Wait.IsWaiting() && module.Scanner.Ready()) {
         module.Wait.Cancel(true);
         return true;
     }

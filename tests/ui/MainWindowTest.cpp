@@ -204,6 +204,12 @@ TEST(MainWindow, EscapeCancelsAMeasurement) {
     TRunningProgram program;
     program.Range.SetPoints(16001);
     StartTask(MeasureSweep(program.Module.Wait, measured));
+    // If an editor is open, the first Escape only discards its input.
+    program.Window.Keys.Key(u"btOutputPower"_s).Execute();
+    QTest::keyClicks(QApplication::focusWidget(), u"3"_s);
+    QTest::keyClick(program.Window.windowHandle(), Qt::Key_Escape);
+    program.Window.FocusSoftKeyBar();
+    EXPECT_EQ(program.Range.Settings().OutputPower, -10);
     EXPECT_TRUE(program.Module.Wait.IsWaiting());
     QTest::keyClick(program.Window.windowHandle(), Qt::Key_Escape);
     EXPECT_TRUE(WaitUntil([&] { return measured.has_value(); }));
