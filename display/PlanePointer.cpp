@@ -216,6 +216,11 @@ void TDrawingPlane::PaintBoxMouseDown(const QMouseEvent& event) {
 void TDrawingPlane::PaintBoxMouseMove(const QMouseEvent& event) {
     EnsureLayout();
     const QPoint point = event.position().toPoint();
+    // If the user has released the button while a remote client had locked the window, the chart didn't get this event.
+    if (FPressed && !(event.buttons() & Qt::LeftButton)) {
+        FPressed = false;
+        Invalidate();
+    }
     if (FPressed && !IsVoltmeter(FView))
         Drag(point);
     else
