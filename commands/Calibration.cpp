@@ -8,6 +8,7 @@
 #include "instrument/Instrument.h"
 #include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
+#include "traces/TraceMath.h"
 
 namespace {
 
@@ -83,9 +84,9 @@ void SaveCoefficients(TProcedures& procedures, TCalibr& calibr) {
 void WriteCoefficient(TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source,
                       std::span<const double> numbers) {
     CheckPorts(term, receiver, source);
-    const TRange& range = view.Range();
-    const size_t most = 2 * static_cast<size_t>(range.PointCount());
-    view.Calibr().StageCoefficient(term, FiniteValues(numbers.first(std::min(numbers.size(), most))), range);
+    const TComplexVector values = FiniteValues(numbers);
+    CheckPointCount(values, view.Range().PointCount());
+    view.Calibr().StageCoefficient(term, values, view.Range());
 }
 
 std::vector<double> Coefficient(const TRangeView& view, TErrorTerm term, uint32_t receiver, uint32_t source) {
