@@ -37,6 +37,11 @@ constexpr auto SetPulses =
 // *OPC and *WAI.
 QCoro::Task<> FollowSweep(std::shared_ptr<TDeviceFunctions> session) {
     session->BeginOperation();
+    // The sweep is running now. So if the state changes or a sweep starts, this one has ended or was interrupted.
+    const auto ended = [&session] { session->ExpectCompletion(); };
+    TListeners listeners;
+    listeners += ScannerOf(*session).OnStateChange.Listen(ended);
+    listeners += ScannerOf(*session).OnSweepStart.Listen(ended);
     try {
         co_await WaitForSweep(ScannerOf(*session), *session);
     } catch (const TAbortError& error) {

@@ -48,7 +48,7 @@ TEST_F(Sweep, WaitingClientsDoNotDelayOthers) {
 }
 
 TEST_F(Sweep, InterruptedSweepGivesAnError) {
-    for (const char* const interruption : {"SENS:SWE:POIN 101", "INIT:CONT OFF", "OUTP OFF"}) {
+    for (const char* const interruption : {"SENS:SWE:POIN 101", "INIT:CONT OFF", "OUTP OFF", "ABOR", "TRIG:SOUR INT"}) {
         SCOPED_TRACE(interruption);
         TClient one(Server.SocketPort()), two(Server.SocketPort());
         one.Send("*RST;:INIT:CONT ON\n");
@@ -69,7 +69,26 @@ TEST_F(Sweep, InterruptedSweepGivesAnError) {
             EXPECT_EQ(one.Line(), "239,\"TRIG:SING interrupted\"") << trigger;
             EXPECT_EQ(one.Line(), "0,\"No error\"");
         }
+
+        // A client that interrupts its own sweep can read the error at once.
+        one.Send("*RST;:INIT:CONT ON\n");
+        one.Send(Slow);
+        EXPECT_EQ(one.Ask(std::string("*CLS;:TRIG:SING;:") + interruption + ";:SYST:ERR?"),
+                  "239,\"TRIG:SING interrupted\"");
     }
+}
+
+// A client that reads a trace selects it in the same line. If its sweep ends at this moment, no other client may select
+// another trace in between.
+TEST_F(Sweep, EndOfASweepDoesNotSeparateCommandsOfALine) {
+    TClient two(Server.SocketPort()), one(Server.SocketPort()), three(Server.SocketPort());
+    one.Send(Slow);
+    EXPECT_EQ(one.Ask("CALC:PAR:COUN 2;:TRIG:SING;STAT?"), "MEAS");
+    two.Send("ABOR\n");
+    one.Send("CALC:PAR2:SEL;:SERV:CHAN:TRAC:ACT?\n");
+    three.Send("CALC:PAR1:SEL\n");
+    for (TClient* const client : {&two, &one, &three}) client->Socket.flush();
+    EXPECT_EQ(one.Line(), "2");
 }
 
 TEST_F(Sweep, WaitingForAStateAlwaysEnds) {
