@@ -408,15 +408,11 @@ void TMarkerList::FollowAxis() {
 void TMarkerList::FollowAxis(const TTraceAxis& axis) {
     if (FAxisKnown && axis == FAxis) return;
     const bool otherUnit = FAxisKnown && axis.Unit != FAxis.Unit;
-    const auto move = [&](std::optional<double>& stimulus) {
-        if (stimulus) stimulus = axis.At(FAxis.Fraction(*stimulus));
-    };
     for (TFObject* const item : Items()) {
         auto& marker = static_cast<TMarker&>(*item);
         if (otherUnit) {
             marker.FArgument = axis.At(marker.FRelativeX);
-            move(marker.FSearchStart);
-            move(marker.FSearchStop);
+            marker.ConvertSearchRange();
         }
         marker.FArgument = axis.Clamp(marker.FArgument);
         marker.FRelativeX = axis.Fraction(marker.FArgument);

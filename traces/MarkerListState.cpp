@@ -47,6 +47,7 @@ void TMarkerList::ForEachMarkerSetting(T& marker, F visit) {
     visit(key("Search"_L1), marker.FMarkerSearch, TSearchType::Maximum, TBounds{0, 8});
     visit(key("Tracking"_L1), marker.FTracking, false, AnyValue);
     visit(key("SearchRangeOn"_L1), marker.FSearchRangeOn, false, AnyValue);
+    visit(key("SearchUnit"_L1), marker.FSearchUnit, marker.Trace().AxisUnit(), TBounds{0, 5});
     visit(key("PeakExcursion"_L1), marker.FPeakExcursion, 3.0, AnyValue);
     visit(key("PeakPolarity"_L1), marker.FPeakPolarity, TPolarity::Positive, TBounds{0, 2});
     visit(key("TargetValue"_L1), marker.FTargetValue, 0.0, AnyValue);
