@@ -188,10 +188,13 @@ QStringList ValueLabels(double top, double perDivision, int divisions) {
         }
         return labels;
     }
-    int decimals = Limit(2 - ToInt(std::floor(std::log10(perDivision))), 0, 6);
+    // Long labels have one decimal less than others, but still show a tenth of a division.
+    const int needed = 1 - ToInt(std::floor(std::log10(perDivision)));
+    int decimals = Limit(needed + 1, 0, 6);
     QStringList labels = withDecimals(decimals);
-    while (decimals > 0 && (std::ranges::all_of(labels, EndsInZero) ||
-                            std::ranges::any_of(labels, [](const QString& label) { return label.size() > 7; })))
+    const auto isLong = [](const QString& label) { return label.size() > 7; };
+    while (decimals > 0 &&
+           (std::ranges::all_of(labels, EndsInZero) || (decimals > needed && std::ranges::any_of(labels, isLong))))
         labels = withDecimals(--decimals);
     return labels;
 }

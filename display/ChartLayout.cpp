@@ -78,16 +78,16 @@ void TChartPainter::LayoutGraphs() {
         for (size_t i = 0; i < places.size(); ++i) FView.SubView(static_cast<int>(i)).GraphRect = places[i];
     }
 
-    // The value labels of all graphs get the same width, either four or seven characters. So the plots are aligned, and
-    // they rarely move when a scale changes.
-    bool narrow = true;
+    // The value labels of all graphs get the same width: four or seven characters, or more if a label is longer. So the
+    // plots are aligned, and they rarely move when a scale changes.
+    qsizetype longest = 0;
     for (int i = 0; i < FView.GraphCount(); ++i) {
         const TMeasurement* const trace = FView.SubView(i).ActiveTrace();
         if (!trace || trace->IsSmithOrPolarFormat()) continue;
-        const QStringList labels = ValueLabels(trace->GetTopValue(), trace->GetScaleDiv(), settings.Divisions);
-        narrow = narrow && std::ranges::all_of(labels, [](const QString& label) { return label.size() <= 4; });
+        for (const QString& label : ValueLabels(trace->GetTopValue(), trace->GetScaleDiv(), settings.Divisions))
+            longest = std::max(longest, label.size());
     }
-    const int labelWidth = (narrow ? 4 : 7) * FCanvas.CharWidth + 4;
+    const int labelWidth = (longest <= 4 ? 4 : std::max(static_cast<int>(longest), 7)) * FCanvas.CharWidth + 4;
     for (int i = 0; i < static_cast<int>(FGrids.size()); ++i)
         if (!FView.SubView(i).GraphRect.isEmpty()) LayoutGraph(i, labelWidth);
 }

@@ -36,7 +36,9 @@ TEST(AxisLabels, ValueAxisHasAsManyDecimalsAsItNeeds) {
     EXPECT_EQ(ends(1, 0.2), u"1.0 0.0 -1.0");
     EXPECT_EQ(ends(53.217, 10), u"53.2 3.2 -46.8");
     EXPECT_EQ(ends(1e-5, 2e-6), u"1E-5 0 -1E-5");
-    EXPECT_EQ(ends(-1000, 0.001), u"-1000 -1000 -1000") << "a label must have at most seven characters";
+    EXPECT_EQ(ends(-123.456, 1), u"-123.46 -128.46 -133.46");
+    EXPECT_EQ(ends(-9995.53, 1), u"-9995.5 -10000.5 -10005.5") << "long labels have fewer decimals";
+    EXPECT_EQ(ends(-1000, 0.001), u"-1000.000 -1000.005 -1000.010");
 }
 
 TEST(AxisLabels, StimulusLinesAreAtRoundValues) {
