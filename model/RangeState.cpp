@@ -130,6 +130,10 @@ bool TRange::SweepsAsSaved(const TFastIni& ini, const QString& section) const {
 bool TRange::SendsMoreThanSaved(const TFastIni& ini, const QString& section) const {
     const auto isRaised = [&](const QString& key, double value) { return ini.ReadFloat(section, key, value) < value; };
     const TRangeSettings& s = FSettings;
+    // The source is off while the vector voltmeter compares two external signals. A model without a voltmeter sweeps
+    // instead, and would send its power to the sources of these signals.
+    const auto savedMode = static_cast<TSweepMode>(ini.ReadInteger(section, QStringLiteral("SweepMode"), 0));
+    if (savedMode == TSweepMode::VVM && s.SweepMode != savedMode && s.VVMMeasMode >= TVVMMeasMode::AB) return true;
     if (s.SweepMode == TSweepMode::POW)
         return isRaised(QStringLiteral("MinPower"), s.MinPower) || isRaised(QStringLiteral("MaxPower"), s.MaxPower);
     if (s.SweepMode == TSweepMode::SEGM && s.SegmentListPower) return SendMoreThanSaved(s.Segments, ini, section);
@@ -141,6 +145,7 @@ QStringList TRange::LoadRangeState(const TFastIni& ini, const QString& section) 
     ForEachSetting(0, FSettings, Instrument(), read);
     FSettings.Segments = ReadSegments(ini, section, Instrument());
     ForEachSetting(1, FSettings, Instrument(), read);
+    if (FSettings.SweepMode == TSweepMode::VVM && !Facts().VectorVoltmeter) FSettings.SweepMode = TSweepMode::LIN;
     FSettings.MaxFrequency = std::max(FSettings.MaxFrequency, FSettings.MinFrequency);
     const QStringList missing = ReadNetworks();
     RebuildPoints();
