@@ -60,7 +60,8 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name) 
 }
 
 void RequireSweep(const TRangeView& view) {
-    RequireAllPoints(view.TraceList().Active().SweepComplete());
+    const bool outdated = view.Range().HasValues() && !view.Range().HasResult();
+    RequireAllPoints(view.TraceList().Active().SweepComplete() && !outdated);
 }
 
 void RequireNetwork(const TRangeView& view) {

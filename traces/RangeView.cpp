@@ -109,7 +109,14 @@ void TRangeView::FollowRange() {
         restart.emplace(scanner, FRange.get());
         scanner.RebuildScanList();
     }
-    if (!FRange->HasResult()) ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
+    if (!FRange->HasValues()) {
+        ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
+    } else if (!FRange->HasResult()) {
+        // The old values are displayed until the next sweep, which restarts max and min hold.
+        FRange->CorrectionChanged();
+        // In a sweep over time, the IF bandwidth changes the axis.
+        if (FRange->IsZeroSpan()) ForEachTrace([](TMeasurement& trace) { trace.Recalculate(); });
+    }
     OnChange();
 }
 
