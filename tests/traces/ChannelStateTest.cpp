@@ -186,6 +186,17 @@ TEST(ChannelState, PowerCorrectionKeepsItsPowerRange) {
     }
 }
 
+TEST(ChannelState, KeepsTheTimesThatWereEntered) {
+    TModel model, other;
+    model.Trace.SetGatingStop(1.5e-7);
+    model.Range.SetPoints(51);  // limits the gate
+    TFastIni saved;
+    model.View.SaveChannelState(saved, Section, TSaveType::State);
+    other.View.LoadChannelState(saved, Section, TSaveType::State, false);
+    other.Range.SetPoints(201);
+    EXPECT_NEAR(other.View.TraceList().Active().Settings().GatingStop, 1.5e-7, 1e-15);
+}
+
 // The other analyzer can't send the highest power of the sweep. The remaining powers must keep their corrections.
 TEST(ChannelState, PowerCorrectionFitsAnAnalyzerWithLessPower) {
     TModel model(3);
