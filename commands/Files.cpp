@@ -123,7 +123,7 @@ void LoadCalibration(TRangeView& view, const QString& name) {
 }
 
 void StoreCalibration(const TRangeView& view, const QString& name) {
-    RefuseUnless(SaveCalibrationFile(view.Calibr(), CalibrationFile(name)));
+    RefuseUnless(SaveCalibrationFile(view.Calibr(), CalibrationFile(WithExtension(name, u".cal"))));
 }
 
 void MakeFolder(const QString& name) {

@@ -91,7 +91,7 @@ bool TCalKits::ImportKit(int slot, const QString& name, const TKitConvert& conve
 }
 
 void TCalKits::ExportKit(int slot, const QString& name) const {
-    if (const TCalKit* const kit = Kit(slot)) WriteKitFile(KitPath(name), *kit);
+    if (const TCalKit* const kit = Kit(slot)) WriteKitFile(KitPath(WithExtension(name, u".ckd")), *kit);
 }
 
 // ---- The module

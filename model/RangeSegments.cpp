@@ -204,7 +204,7 @@ void TRange::ResetSegments() {
 
 void TRange::SaveSegmentFile(const QString& name) const {
     TFastIni ini;
-    ini.FileName = SegmentFileName(name);
+    ini.FileName = SegmentFileName(WithExtension(name, u".seg"));
     ini.WriteBool(FileSection, ListPowerKey, FSettings.SegmentListPower);
     ini.WriteBool(FileSection, ListIFBWKey, FSettings.SegmentListIFBW);
     ini.WriteBool(FileSection, ListDelayKey, FSettings.SegmentListDelay);

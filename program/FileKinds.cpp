@@ -78,6 +78,5 @@ QString TFileKinds::NameToSave(TFileKind kind, const QString& name, const QStrin
     for (auto ending = endings.globalMatch(filter); ending.hasNext();)
         if (name.endsWith(ending.next().captured(1), Qt::CaseInsensitive)) return name;
     const QRegularExpressionMatch ending = endings.match(chosen);
-    if (!ending.hasMatch() && !QFileInfo(name).suffix().isEmpty()) return name;
-    return name + (ending.hasMatch() ? ending.captured(1) : GetKindExtension(kind));
+    return ending.hasMatch() ? name + ending.captured(1) : WithExtension(name, GetKindExtension(kind));
 }

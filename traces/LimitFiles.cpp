@@ -62,7 +62,7 @@ struct TTableFile {
     template <class TTable>
     void Save(const QString& name, const TTraceSettings& settings, const TTable& table) const {
         TFastIni ini;
-        ini.FileName = Path(name);
+        ini.FileName = Path(WithExtension(name, Extension));
         for (const auto& [key, value] : Switches) ini.WriteBool(Section, key, settings.*value);
         table.WriteToIni(ini, Section);
         ini.UpdateFile();
