@@ -131,6 +131,28 @@ TEST(PlaneLayout, ActiveTraceAlwaysHasItsMarkerTable) {
     }
 }
 
+TEST(PlaneLayout, MarkersThatAreNotCoupledShowTheirOwnStimuli) {
+    TWindow window;
+    TMeasureList& traces = window.View.TraceList();
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    window.Trace.Markers().AddMarker();
+    traces.SetMarkerCouple(true);
+    window.View.SetMarkerAlign(TMarkerAlign::Horizontal);
+    window.Paint();
+    const QRect& table = traces.Active().Markers().AnnotationRect;
+    const int width = table.width();
+    traces.Active().SetTransformOn(true);
+    window.Paint();
+    EXPECT_GT(table.width(), 3 * width / 2);
+
+    // Without its own stimuli, the table of the third trace would belong to the times of the second one.
+    traces.AddTraceOfType(TMeasMode::S21, TTraceFormat::MLOG);
+    traces.Active().SetTransformOn(false);
+    window.Trace.Markers().SetXPosition(0);  // makes room for three tables
+    window.Paint();
+    EXPECT_GT(traces.Active().Markers().AnnotationRect.width(), 3 * width / 2);
+}
+
 TEST(PlaneLayout, MarkerTableDoesNotCoverFlags) {
     TWindow window;
     TMarkerList& markers = window.Trace.Markers();
