@@ -39,6 +39,8 @@ TEST(AxisLabels, ValueAxisHasAsManyDecimalsAsItNeeds) {
     EXPECT_EQ(ends(-123.456, 1), u"-123.46 -128.46 -133.46");
     EXPECT_EQ(ends(-9995.53, 1), u"-9995.5 -10000.5 -10005.5") << "long labels have fewer decimals";
     EXPECT_EQ(ends(-1000, 0.001), u"-1000.000 -1000.005 -1000.010");
+    EXPECT_EQ(ends(0.0200004, 1e-7), u"0.0200004 0.0199999 0.0199994");
+    EXPECT_EQ(ends(3.005e-4, 1e-7), u"0.0003005 0.0003 0.0002995");
 }
 
 TEST(AxisLabels, StimulusLinesAreAtRoundValues) {
