@@ -78,10 +78,13 @@ TEST(MainWindow, AsksBeforeACalibrationIsLost) {
     const std::vector<TComplex> readings(201, -0.5);
     calibr.WriteStandardData(TStdSlot::Short, 0, 0, readings, program.View.Range());
     EXPECT_FALSE(run.LosesCalibrations());
+    // A client may calibrate while the menu is open.
+    program.Window.Keys.Bar(u"bbExit"_s).SetTopmost();
     calibr.ApplyCalibration(TCalMethod::ShortResponse, 0, 0);
+    EXPECT_TRUE(WaitUntil([&] { return !program.Window.Keys.Key(u"btExitOk"_s).SubCaption().isEmpty(); }));
+    program.Window.Keys.Bar(u"bbMain"_s).SetTopmost();
     program.Window.close();
     EXPECT_TRUE(program.Window.Keys.Bar(u"bbExit"_s).IsTopmost());
-    EXPECT_FALSE(program.Window.Keys.Key(u"btExitOk"_s).SubCaption().isEmpty());
     // The second click of a double click must not end the program.
     QEventLoop loop;
     QTimer::singleShot(0, &program.Window, &QWidget::close);

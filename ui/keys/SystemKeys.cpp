@@ -86,12 +86,15 @@ void AddSetupKeys(TMainModule& main) {
     HandleChoice(keys, u"btLang1Click"_s, [&main](int tag) { ChooseLanguage(main, tag); });
     keys.HandleClick(u"btDemoModeClick"_s, [&](auto*) { SetDemo(main.Program, !device.DemoMode()); });
     keys.HandleClick(u"btAboutClick"_s, [&main](auto*) { TAboutFrm(main).exec(); });
-    keys.HandleBar(u"bbExitShow"_s, [&main] {
+    const auto warn = [&main] {
         TKeyWriter(main.MainFrm.Keys)
             .Text(u"btExitOk"_s, main.Program.ProgramRun.LosesCalibrations()
                                      ? TranslateText(u"Calibration is not saved"_s)
                                      : QString());
-    });
+    };
+    keys.HandleBar(u"bbExitShow"_s, warn);
+    // A client may calibrate while this menu is open.
+    main.KeyRefresh.AddViewSection(warn);
     keys.HandleClick(u"btExitOkClick"_s, [&main](auto*) { main.Program.ProgramRun.ExitProgram(); });
     keys.HandleClick(u"btExitCancelClick"_s, [](TVxlSpeedButton* key) { key->Bar()->Return(); });
 }
