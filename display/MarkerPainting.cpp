@@ -465,8 +465,8 @@ void TMarkerPainter::PaintMarkerTable(TMeasurement& trace) const {
         return width;
     };
 
-    // In a row of tables with coupled markers, only the first one shows the stimuli. Markers in the time domain are not
-    // coupled with those in the frequency domain, so a table of another domain begins a new row.
+    // In a row of tables with coupled markers, only the first one shows the stimuli. Markers in the time domain aren't
+    // coupled with those in the frequency domain, so the first table of another domain shows its own stimuli.
     const std::vector<TMeasurement*> before = TablesBefore(trace);
     const bool coupledRow = trace.View().Settings().MarkerAlign == TMarkerAlign::Horizontal &&
                             trace.View().TraceList().MarkerCouple() && !before.empty() &&

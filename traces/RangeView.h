@@ -101,7 +101,7 @@ public:
     // ApplyRecalledState() afterwards, or restart the sweep themselves.
     void SaveChannelState(TFastIni& ini, const QString& section, TSaveType type) const;
     QStringList LoadChannelState(const TFastIni& ini, const QString& section, TSaveType type, bool retain);
-    // Whether the analyzer would send more power than the state wants that was just loaded from this section.
+    // Whether the analyzer would send more power than the state that was loaded from this section wants.
     bool SendsMoreThanSaved(const TFastIni& ini, const QString& section) const;
     void ApplyRecalledState();
 
