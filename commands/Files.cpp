@@ -60,8 +60,8 @@ void StoreTable(const TChannels& channels, TFileKind kind, const QString& name) 
 }
 
 void RequireSweep(const TRangeView& view) {
-    const bool outdated = view.Range().HasValues() && !view.Range().HasResult();
-    RequireAllPoints(view.TraceList().Active().SweepComplete() && !outdated);
+    const TMeasurement& trace = view.TraceList().Active();
+    RequireAllPoints(trace.SweepComplete() && !trace.IsOutdated());
 }
 
 void RequireNetwork(const TRangeView& view) {

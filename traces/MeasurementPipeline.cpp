@@ -200,16 +200,16 @@ void TMeasurement::UpdatePending() const {
 void TMeasurement::BringUpToDate() {
     RunAllSteps();
     ++FDataRevision;
-    if (!SweepComplete() || FMixed) return;
+    if (!SweepComplete()) return;
     ++FSweepRevision;
-    RunTests();
+    if (!FTestedRevision) RunTests();
 }
 
 void TMeasurement::UpdateCurrentPoint() {
-    if (!FMixed && SweepComplete() && !FRange.HasResult()) {
+    if (FOutdated && !FTestedRevision) {
         // Tests that are out of date must run before the new points are mixed with those of the previous sweep.
         for (const TTraceTest* const test : Tests()) test->FailList();
-        FMixed = true;
+        FTestedRevision = FSweepRevision;
     }
     const int i = FRange.CurrentPoint;
     if (i < 0 || i >= static_cast<int>(FValues.size()) || IsStale()) return;
@@ -248,9 +248,10 @@ void TMeasurement::ProcessSweep() {
 }
 
 void TMeasurement::FinishSweep() {
-    // The function is also called when the fixture simulation has changed during a sweep.
-    if (FMixed && !FRange.HasResult()) return;
-    FMixed = false;
+    // The function is also called when the fixture simulation has changed. This doesn't replace outdated values.
+    FOutdated = FOutdated && !FRange.HasResult();
+    if (FOutdated && FTestedRevision) return;
+    FTestedRevision.reset();
     ReprocessTimeDomain();
     FNoWholeSweep = false;
     FHoldCorrection = FRange.SweptCorrection();
@@ -265,7 +266,7 @@ void TMeasurement::FinishSweep() {
 // The trace keeps the points that an interrupted sweep has measured. Its remaining points are those of the previous
 // sweep.
 void TMeasurement::SweepStopped() {
-    const bool mixed = std::exchange(FMixed, false);
+    const bool mixed = std::exchange(FTestedRevision, std::nullopt).has_value();
     if ((FFresh.Empty() && !mixed) || !SweepComplete() || IsStale()) return;
     TakeInFresh();
     FFresh = FFormatted = FDone = {};
@@ -373,7 +374,8 @@ void TMeasurement::SetFData(TComplexVector pairs) {
 }
 
 void TMeasurement::ResultsStored() {
-    FNoWholeSweep = FMixed = false;  // all points have values, as after a sweep
+    FNoWholeSweep = FOutdated = false;  // all points have values, as after a sweep
+    FTestedRevision.reset();
     ShowChangedResults();
 }
 

@@ -112,10 +112,8 @@ void TRangeView::FollowRange() {
     if (!FRange->HasValues()) {
         ForEachTrace([](TMeasurement& trace) { trace.RangeChanged(); });
     } else if (!FRange->HasResult()) {
-        // The old values are displayed until the next sweep, which restarts max and min hold.
-        FRange->CorrectionChanged();
-        // In a sweep over time, the IF bandwidth changes the axis.
-        if (FRange->IsZeroSpan()) ForEachTrace([](TMeasurement& trace) { trace.Recalculate(); });
+        FRange->CorrectionChanged();  // the next sweep restarts max and min hold
+        ForEachTrace([](TMeasurement& trace) { trace.ValuesOutdated(); });
     }
     OnChange();
 }

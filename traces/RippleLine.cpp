@@ -62,7 +62,7 @@ void TRippleLine::ScaleStimuli(double factor) {
 
 const TTestTable<TRippleLine::RippleSegment>& TRippleLine::Measured() const {
     constexpr uint64_t noSweep = std::numeric_limits<uint64_t>::max();
-    const uint64_t revision = FTrace.SweepRevision();
+    const uint64_t revision = FTrace.TestRevision();
     const uint64_t sweep = FTrace.SweepComplete() ? revision : noSweep;
     if (sweep == FMeasuredRevision) return FTable;
     auto& self = const_cast<TRippleLine&>(*this);

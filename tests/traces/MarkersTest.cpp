@@ -813,9 +813,18 @@ TEST_F(Limits, ChangedTestsTakeEffectWhileASweepReplacesOldValues) {
     EXPECT_FALSE(Trace.LimitLine().Passed()) << "not read before the first point";
     Trace.LimitLine().Clear();
     EXPECT_TRUE(Trace.LimitLine().Passed());
-    Trace.SetPhaseOffset(10);
+    // Statistics must always have the current format.
+    List.SetStatisticsOn(true);
+    EXPECT_NEAR(List.StatMean(), -20, 1e-9);
+    Trace.SetFormat(TTraceFormat::MLIN);
+    EXPECT_NEAR(List.StatMean(), 0.1, 1e-9);
+    Trace.SetFormat(TTraceFormat::MLOG);
     Trace.RippleLine().AddSegment(0);
     EXPECT_NEAR(Trace.RippleLine().MeasuredMin(0), -20, 1e-9);
+    // Files can only be stored after a new sweep, or with data that a client has written.
+    EXPECT_TRUE(Trace.IsOutdated());
+    Trace.SetSData(TComplexVector(static_cast<size_t>(Trace.PointCount()), 1));
+    EXPECT_FALSE(Trace.IsOutdated());
 }
 
 // In a sweep over time, the IF bandwidth changes the times of the points.
