@@ -82,7 +82,7 @@ struct TTimeWindow {
         CenterPriority = false;
         BeforeFit = {Limit(start, -NoLimit, NoLimit), Limit(stop, -NoLimit, NoLimit)};
         Fit();
-        return !SameValue(Start, oldStart) || !SameValue(Stop, oldStop);
+        return Start != oldStart || Stop != oldStop;  // many small steps must not add up without a new result
     }
     // Adapts `Start` and `Stop` to the limits. Must be called after the sweep has changed. The sweep may have fewer
     // points or a wider span only for a moment, for example while a script moves it to another band. This must not
