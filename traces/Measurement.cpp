@@ -74,6 +74,7 @@ void TMeasurement::SettingChanged(bool inUse) {
 
 void TMeasurement::SetMeasMode(TMeasMode mode, int rport, int sport) {
     if (!TakeParameter(FSettings, mode, rport, sport)) return;
+    FTestedRevision.reset();  // the results of the tests were those of the previous parameter
     ResultsChanged();
 }
 
@@ -99,7 +100,9 @@ void TMeasurement::SetElectricalDelay(double seconds) {
 }
 
 void TMeasurement::SetFormat(TTraceFormat format) {
-    if (IsFormatAllowed(format) && Replace(FSettings.TraceFormat, format)) ResultsChanged();
+    if (!IsFormatAllowed(format) || !Replace(FSettings.TraceFormat, format)) return;
+    FTestedRevision.reset();  // limits in dB have another meaning in degrees
+    ResultsChanged();
 }
 
 void TMeasurement::SetConversionOn(bool on) {

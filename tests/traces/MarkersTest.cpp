@@ -821,6 +821,14 @@ TEST_F(Limits, ChangedTestsTakeEffectWhileASweepReplacesOldValues) {
     Trace.SetFormat(TTraceFormat::MLOG);
     Trace.RippleLine().AddSegment(0);
     EXPECT_NEAR(Trace.RippleLine().MeasuredMin(0), -20, 1e-9);
+    // The results of a test must not be those of the previous parameter or format.
+    AddLimit(TLimitType::Upper, 100, 1100, -30, -30);
+    EXPECT_FALSE(Trace.LimitLine().Passed());
+    Trace.SetMeasType(TMeasMode::S21);
+    EXPECT_TRUE(Trace.LimitLine().Passed());
+    Model.Range.FinishPoint(0, 1);
+    Trace.SetFormat(TTraceFormat::MLIN);
+    EXPECT_FALSE(Trace.LimitLine().Passed());
     // Files can only be stored after a new sweep, or with data that a client has written.
     EXPECT_TRUE(Trace.IsOutdated());
     Trace.SetSData(TComplexVector(static_cast<size_t>(Trace.PointCount()), 1));
