@@ -121,7 +121,7 @@ void TMeasurement::SetTransformOn(bool on) {
     FMarkers.FollowAxis();
     FSettings.EnableTransform = on;
     FollowAxis();
-    ResultsChanged();
+    MeaningChanged();
 }
 
 void TMeasurement::SetGatingOn(bool on) {

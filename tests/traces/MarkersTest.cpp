@@ -821,11 +821,23 @@ TEST_F(Limits, ChangedTestsTakeEffectWhileASweepReplacesOldValues) {
     Trace.SetFormat(TTraceFormat::MLOG);
     Trace.RippleLine().AddSegment(0);
     EXPECT_NEAR(Trace.RippleLine().MeasuredMin(0), -20, 1e-9);
-    // The results of a test must not be those of the previous parameter or format.
+    // If the trace shows something else, the results of a test must not be the old ones.
     AddLimit(TLimitType::Upper, 100, 1100, -30, -30);
-    EXPECT_FALSE(Trace.LimitLine().Passed());
+    Trace.Memories().MemorizeData();
+    Trace.SetConversionType(TConversionType::Admittance);
+    const std::function<void(bool)> changes[] = {
+        [this](bool on) { Trace.SetMeasType(on ? TMeasMode::S21 : TMeasMode::S11); },
+        [this](bool on) { Trace.SetConversionOn(on); },
+        [this](bool on) { Trace.SetDataMath(on ? TDataMath::Subtract : TDataMath::Off); },
+        [this](bool on) { Trace.SetTransformOn(on); },
+    };
+    for (const auto& change : changes)
+        for (const bool on : {true, false}) {
+            change(on);
+            EXPECT_EQ(Trace.LimitLine().Passed(), on) << "change " << &change - changes;
+            Model.Range.FinishPoint(0, 1);
+        }
     Trace.SetMeasType(TMeasMode::S21);
-    EXPECT_TRUE(Trace.LimitLine().Passed());
     Model.Range.FinishPoint(0, 1);
     Trace.SetFormat(TTraceFormat::MLIN);
     EXPECT_FALSE(Trace.LimitLine().Passed());
