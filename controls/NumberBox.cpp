@@ -50,16 +50,20 @@ std::optional<double> TNumberBox::Value() const {
 
 void TNumberBox::SetText(const QString& text) {
     FKeptText = text;
+    FKeptModified = false;
     setText(text);
 }
 
 void TNumberBox::UndoEdit() {
     setText(FKeptText);
+    setModified(FKeptModified);
 }
 
 void TNumberBox::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
-    if (Value()) FKeptText = text();
+    if (!Value()) return;
+    FKeptText = text();
+    FKeptModified = isModified();
 }
 
 double ReadNumberEdit(TNumberBox& box, bool absolute, bool focusBack) {

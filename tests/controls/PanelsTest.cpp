@@ -107,8 +107,17 @@ TEST(NumberBoxTest, EnterMovesOnAndEscapeUndoes) {
     TTestWindow::Type("34");
     TTestWindow::Press(Qt::Key_Escape);
     EXPECT_EQ(first->text(), u"12"_s);
+    EXPECT_FALSE(first->isModified());
+    first->setText(u"34"_s);
+    first->setModified(true);
     TTestWindow::Press(Qt::Key_Return);
     EXPECT_TRUE(second->hasFocus());
+    first->setFocus();
+    TTestWindow::Type("5");
+    TTestWindow::Press(Qt::Key_Escape);
+    EXPECT_EQ(first->text(), u"34"_s) << "the last number with which the user has left the box";
+    EXPECT_TRUE(first->isModified()) << "the form must read this number";
+    second->setFocus();
     TTestWindow::Press(Qt::Key_Return);
     EXPECT_TRUE(ok->hasFocus());
     TTestWindow::Press(Qt::Key_Escape);
