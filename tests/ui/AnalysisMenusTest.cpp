@@ -183,6 +183,11 @@ TEST(AnalysisMenus, SelectedCableSetsTheCableCorrection) {
     program.Press(u"btSelectCable"_s);
     auto* const grid = program.Window.findChild<TEmiStringGrid*>(u"CableListEditGrid"_s);
     ASSERT_TRUE(grid && grid->isVisible());
+    program.Refresh();
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {},
+                      grid->viewport()->mapFrom(grid, grid->CellRect(1, 1).center()));
+    EXPECT_FALSE(grid->hasFocus()) << "a click on the selected cell must open its editor";
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     grid->SetCurrentCell(1, 2);
     program.Press(u"btAddCable"_s);
     ASSERT_EQ(cables.List().size(), builtIn + 1);
