@@ -144,8 +144,8 @@ TEST(SmithChart, MarkersKeepTheirNumbersAndCanBeMoved) {
         QTest::keyClick(editor, static_cast<Qt::Key>(key));
         EXPECT_FALSE(editor->isVisible());
     };
-    type(u"250k"_s, Qt::Key_Return);
-    EXPECT_DOUBLE_EQ(third->Frequency(), 1.25e6);
+    type(u"x250..0kHz"_s, Qt::Key_Return);
+    EXPECT_DOUBLE_EQ(third->Frequency(), 1.25e6) << "characters that don't fit into a number must be ignored";
     type(u"3"_s, Qt::Key_Escape);
     EXPECT_DOUBLE_EQ(third->Frequency(), 1.25e6);
     type(u"7M"_s, Qt::Key_Return);
