@@ -97,7 +97,8 @@ double TrvSmithChart::ThumbPlace(const TscMarker& marker, const TLayout& layout)
 
 std::vector<TrvSmithChart::TLine> TrvSmithChart::Lines(const TLayout& layout) const {
     std::vector<TLine> lines;
-    const double height = QFontMetricsF(FMarkerFont, this).height();
+    const QFontMetricsF metrics(FMarkerFont, this);
+    const double height = metrics.height();
     QRectF place(QPointF(LinesLeft, height), QPointF(layout.SliderRight, 2 * height));
     for (size_t i = 0; i < FMarkers.size(); ++i) {
         TscMarker* const marker = FMarkers[i].get();
@@ -107,13 +108,15 @@ std::vector<TrvSmithChart::TLine> TrvSmithChart::Lines(const TLayout& layout) co
         QString label = i == 0 ? u"R"_s : QString::number(i);
         label += QString((frequency >= 0 ? 1 : 0) + (i <= 9 ? 1 : 0), u' ');
         QString values;
+        QRectF clickArea = place;
         for (size_t k = 0; k < ParamCount; ++k) {
             const auto& [value, unit] = marker->Params[k];
             if (k > 0 && (unit.isEmpty() || FAttributes[k].Name.isEmpty())) break;
             values = ParamToString(values, k == 0 ? frequency : value, FAttributes[k].Precision, true, unit, FLocale);
+            if (k == 0) clickArea.setWidth(metrics.horizontalAdvance(label + values));
         }
         if (place.bottom() > layout.SliderY) break;
-        lines.push_back({marker, label, values, place});
+        lines.push_back({marker, label, values, place, clickArea});
         place.translate(0, height);
     }
     return lines;
@@ -189,7 +192,7 @@ void TrvSmithChart::mousePressEvent(QMouseEvent* event) {
         return update();
     }
     for (const TLine& line : Lines(Layout()))
-        if (line.Place.contains(event->position())) return SetActiveMarker(line.Marker);
+        if (line.ClickArea.contains(event->position())) return SetActiveMarker(line.Marker);
 }
 
 void TrvSmithChart::mouseMoveEvent(QMouseEvent* event) {
@@ -214,7 +217,7 @@ void TrvSmithChart::mouseReleaseEvent(QMouseEvent* event) {
 void TrvSmithChart::mouseDoubleClickEvent(QMouseEvent* event) {
     if (!FData) return;
     for (const TLine& line : Lines(Layout())) {
-        if (!line.Place.contains(event->position())) continue;
+        if (!line.ClickArea.contains(event->position())) continue;
         SetActiveMarker(line.Marker);
         const double left = line.Place.left() + QFontMetricsF(FMarkerFont, this).horizontalAdvance(line.Label);
         FEditor->setGeometry(QRectF(left, line.Place.top(), 1, line.Place.height()).toAlignedRect());
