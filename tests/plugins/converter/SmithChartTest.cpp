@@ -78,6 +78,35 @@ TEST(SmithChart, ShowsPointsInTheRightPlaceAtAnySizeAndScale) {
             }
 }
 
+TEST(SmithChart, CanBeMoved) {
+    const TData data;
+    TrvSmithChart chart;
+    chart.resize(700, 400);
+    chart.SetGraphColor(Qt::red);
+    chart.LinkSmithChartData(&data);
+    const auto findTrace = [&] {
+        const QImage image = Picture(chart, 1);
+        QRect trace;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x) {
+                const QColor color = image.pixelColor(x, y);
+                if (color.red() > color.green() + 60) trace |= QRect(x, y, 1, 1);  // nothing else is red
+            }
+        return trace;
+    };
+    const QRect centered = findTrace();
+    const int width = centered.width() - 1;  // the trace is a horizontal line with a length of 0.2
+    ASSERT_GT(width, 20);
+    chart.SetX0(chart.X0() - 0.4);
+    chart.SetY0(chart.Y0() + 0.2);
+    const QPoint way = findTrace().topLeft() - centered.topLeft();
+    EXPECT_NEAR(way.x(), 2 * width, 2);
+    EXPECT_NEAR(way.y(), width, 2);
+    chart.SetUScale(2);
+    chart.SetUScale(1);
+    EXPECT_EQ(findTrace(), centered) << "zooming must move the chart back to the center";
+}
+
 TEST(SmithChart, GridAndTraceAreLimitedToTheChart) {
     const TChartCircle rim{{100, 100}, 80};
     struct TCase {
