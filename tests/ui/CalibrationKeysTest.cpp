@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QMenu>
+#include <QMenuBar>
+
 #include "controls/VxlButtonBar.h"
 #include "display/GraphParts.h"
 #include "foundation/Errors.h"
@@ -232,6 +235,43 @@ TEST(CalibrationKeys, KitKeysChangeTheSelectedKit) {
 
     program.Press(u"btCalKit"_s);
     EXPECT_EQ(list->Row(), 6) << "the menu must open with the active kit";
+}
+
+TEST(CalibrationKeys, MenuBarLeadsToTheMethodsAndTheKitEditor) {
+    TMenus program;
+    QMenu* const menu = program.Window.menuBar()->actions()[3]->menu();
+    menu->popup({});
+    QStringList items;
+    for (const QAction* item : menu->actions())
+        items += item->isSeparator() ? u"-"_s : item->text().section(u'\t', 0, 0);
+    EXPECT_EQ(
+        items.join(u'|').toStdString(),
+        "Correction|-|Response (Open)|Response (Short)|Response (Thru)|-|Full 1-Port Calibration|"
+        "One Path 2-Port Calibration|-|Cal Kit|Edit Cal Kit|VuzaRov|-|Power Calibration|Port Extension|System Z0");
+    menu->close();
+
+    const auto choose = [&](const QString& item) { menu->findChild<QAction*>(item)->trigger(); };
+    choose(u"btF1Cal"_s);
+    EXPECT_TRUE(program.Keys.Bar(u"bbF1Cal"_s).IsTopmost());
+
+    TCalKits& kits = program.Program.CalKitsModule.Kits;
+    const auto expectEdited = [&](int kit) {
+        EXPECT_TRUE(program.Keys.Bar(u"bbEditCalKit"_s).IsTopmost());
+        EXPECT_EQ(program.Key(u"btKitName"_s).SubCaption(), kits.Kit(kit)->Label());
+    };
+    kits.SelectKit(5);
+    choose(u"btEditKit"_s);
+    expectEdited(5);
+    program.Keys.Bar(u"bbEditCalKit"_s).Return();
+    QTest::keyClick(program.Window.findChild<TEmiStringGrid*>(u"CalKitListGrid"_s), Qt::Key_Down);
+    choose(u"btEditKit"_s);
+    expectEdited(6);
+    program.Press(u"btInductance"_s);
+    choose(u"btEditKit"_s);
+    expectEdited(6);  // the user still edits this kit
+    program.Press(u"btMeasure"_s);
+    choose(u"btEditKit"_s);
+    expectEdited(5);
 }
 
 TEST(CalibrationKeys, LoadKitsAndStandardsFromFiles) {
