@@ -44,8 +44,8 @@ constexpr TKeyword<int> PaintNames[] = {{"COL"_L1, 0}, {"GRAY"_L1, 1}, {"BW"_L1,
 template <auto Field, const auto& Names>
 constexpr auto GetName = OfPrintOptions<[](TPrintOptions& options) { return KeywordOf(Names, options.*Field); }>;
 template <auto Field, const auto& Names>
-constexpr auto SetName = OfPrintOptions<[](TPrintOptions& options, const QString& name) {
-    if (const auto value = FindKeyword(Names, name)) options.*Field = *value;
+constexpr auto SetName = OfProgram<[](TProgram& program, const QString& name) {
+    if (const auto value = FindKeyword(Names, name)) program.StateFiles.SetOption(program.PrintOptions.*Field, *value);
 }>;
 
 constexpr TMemberRow Rows[] = {
@@ -111,7 +111,7 @@ constexpr TMemberRow Rows[] = {
      SetName<&TPrintOptions::PrintInverted, ImageNames>},
     {"HCOPy.PAINt", GetName<&TPrintOptions::PrintColor, PaintNames>, SetName<&TPrintOptions::PrintColor, PaintNames>},
     {"HCOPy.DATE.STAMp", OfPrintOptions<&TPrintOptions::PrintTime>,
-     OfPrintOptions<[](TPrintOptions& options, bool on) { options.PrintTime = on; }>},
+     OfProgram<[](TProgram& program, bool on) { program.StateFiles.SetOption(program.PrintOptions.PrintTime, on); }>},
 };
 
 }  // namespace

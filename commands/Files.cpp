@@ -107,8 +107,8 @@ void StoreNetwork(const TProgram& program, const QString& name) {
 
 void ChooseOnePort(TProgram& program, int port) {
     if (port < 1 || port > program.Instrument.Device.Facts().Sources) throw TAbortError(RemoteErrors::DataOutOfRange);
-    program.TouchstoneOptions.SPort = port - 1;
-    program.TouchstoneOptions.TouchType = 0;
+    program.StateFiles.SetOption(program.TouchstoneOptions.SPort, port - 1);
+    program.StateFiles.SetOption(program.TouchstoneOptions.TouchType, 0);
 }
 
 int ChosenPort(const TProgram& program) {

@@ -117,17 +117,25 @@ constexpr TCommandRow Rows[] = {
     {"DISPlay:IMAGe?", {}, OfProperties<&TViewProperties::ColorScheme>},
     {"HCOPy[:IMMediate]", {}, OfProgram<[](TProgram& program) { return program.Window->PrintScreenImage(); }>},
     {"HCOPy:ABORt", {}, [](auto&) {}},
-    {"HCOPy:DATE:STAMp", {Boolean}, OfPrintOptions<[](TPrintOptions& options, bool on) { options.PrintTime = on; }>},
+    {"HCOPy:DATE:STAMp",
+     {Boolean},
+     [](auto& session) {
+         session.Program.StateFiles.SetOption(PrintOptionsOf(session).PrintTime, session.ParamBool());
+     }},
     {"HCOPy:DATE:STAMp?", {}, OfPrintOptions<&TPrintOptions::PrintTime>},
     {"HCOPy:IMAGe",
      {Word("NORMal|INVert")},
-     [](auto& session) { PrintOptionsOf(session).PrintInverted = session.ParamWordIndex() == 1; }},
+     [](auto& session) {
+         session.Program.StateFiles.SetOption(PrintOptionsOf(session).PrintInverted, session.ParamWordIndex() == 1);
+     }},
     {"HCOPy:IMAGe?", {}, OfPrintOptions<[](TPrintOptions& options) {
          return options.PrintInverted ? QStringLiteral("INV") : QStringLiteral("NORM");
      }>},
     {"HCOPy:PAINt",
      {Word(PrintColors)},
-     [](auto& session) { PrintOptionsOf(session).PrintColor = session.ParamWordIndex(); }},
+     [](auto& session) {
+         session.Program.StateFiles.SetOption(PrintOptionsOf(session).PrintColor, session.ParamWordIndex());
+     }},
     {"HCOPy:PAINt?",
      {},
      [](auto& session) { session.WriteAnswerText(ShortForm(PrintColors, PrintOptionsOf(session).PrintColor)); }},

@@ -28,7 +28,7 @@ constexpr std::string_view Units = "HZ|KHZ|MHZ|GHZ";
 
 template <int TTouchstoneOptions::*Field>
 void Choose(TDeviceFunctions& session) {
-    OptionsOf(session).*Field = session.ParamWordIndex();
+    session.Program.StateFiles.SetOption(OptionsOf(session).*Field, session.ParamWordIndex());
 }
 template <int TTouchstoneOptions::*Field, const std::string_view& Words>
 void AnswerChoice(TDeviceFunctions& session) {
@@ -102,7 +102,9 @@ constexpr TCommandRow Rows[] = {
     {"MMEMory:STORe:SNP:FORMat?", {}, AnswerChoice<&TTouchstoneOptions::TouchFormat, Formats>},
     {"MMEMory:STORe:SNP:TYPE:S1P", {Number}, OfProgram<ChooseOnePort>},
     {"MMEMory:STORe:SNP:TYPE:S1P?", {}, OfProgram<ChosenPort>},
-    {"MMEMory:STORe:SNP:TYPE:S2P", {List}, [](auto& session) { OptionsOf(session).TouchType = 1; }},
+    {"MMEMory:STORe:SNP:TYPE:S2P",
+     {List},
+     [](auto& session) { session.Program.StateFiles.SetOption(OptionsOf(session).TouchType, 1); }},
     {"MMEMory:STORe:SNP:TYPE:S2P?", {}, OfProgram<[](TProgram&) {
          return std::array{1, 2};
      }>},

@@ -119,6 +119,29 @@ TEST_F(AutomationServer, ReadsAndWritesProperties) {
     EXPECT_EQ(Get(u"/"_s, u"Ready"_s), true);
 }
 
+// The soft keys listen to this event.
+TEST_F(AutomationServer, ReportsChangesOfFileAndPrintOptions) {
+    int changes = 0;
+    const TListener listener = Model.Program.StateFiles.OnChange.Listen([&changes] { ++changes; });
+    const struct {
+        QString Path, Name;
+        QVariant Value;
+    } cases[] = {
+        {u"/SCPI/MMEMory/STORe/SNP"_s, u"FORMat"_s, u"DB"_s},
+        {u"/SCPI/MMEMory/STORe/SNP"_s, u"UNIT"_s, u"GHZ"_s},
+        {u"/SCPI/MMEMory/STORe/SNP/TYPE"_s, u"S2P"_s, Numbers({1, 2})},
+        {u"/SCPI/MMEMory/STORe/SNP/TYPE"_s, u"S1P"_s, 1},
+        {u"/SCPI/HCOPy"_s, u"IMAGe"_s, u"NORM"_s},
+        {u"/SCPI/HCOPy"_s, u"PAINt"_s, u"BW"_s},
+        {u"/SCPI/HCOPy/DATE"_s, u"STAMp"_s, false},
+    };
+    for (const auto& [path, name, value] : cases) {
+        changes = 0;
+        EXPECT_EQ(Set(path, name, value).type(), QDBusMessage::ReplyMessage) << name.toStdString();
+        EXPECT_GT(changes, 0) << name.toStdString();
+    }
+}
+
 TEST_F(AutomationServer, TransfersArraysExactly) {
     ASSERT_TRUE(WaitUntil([this] { return Model.Range.HasResult(); }));
     Call(u"/SCPI"_s, u"ABORt"_s);

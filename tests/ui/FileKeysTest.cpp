@@ -7,8 +7,14 @@
 #include <QTest>
 #include <QTimer>
 #include <functional>
+#include <string>
+#include <tuple>
+#include <vector>
 
+#include "commands/StatusTree.h"
 #include "controls/VxlSpeedButton.h"
+#include "scpi/Gpib.h"
+#include "tests/scpi/Client.h"
 #include "tests/ui/Program.h"
 #include "traces/Measurement.h"
 
@@ -68,6 +74,28 @@ TEST(FileKeys, SaveInTheSelectedFormat) {
     EXPECT_TRUE(network.contains(u"# HZ S DB R 50"_s));
     EXPECT_EQ(network.last().simplified().split(u' ').size(), 9);
     EXPECT_EQ(program.Errors, QStringList());
+}
+
+TEST(FileKeys, ShowOptionsThatClientsChange) {
+    TFileKeys program;
+    TStatusTree status(program.Channels);
+    TGPIB gpib(program.Program, status);
+    gpib.SetSocketPort(FreePort());
+    gpib.SetEnabled(true);
+    TClient client(gpib.SocketPort());
+    const TKeyTables& keys = program.Window.Keys;
+    for (const auto& [command, key, text] : std::vector<std::tuple<std::string, QString, QString>>{
+             {"MMEM:STOR:SNP:TYPE:S2P 1,2", u"btTouchType"_s, u"2-Port (s2p)"_s},
+             {"MMEM:STOR:SNP:TYPE:S1P 1", u"btTouchType"_s, u"1-Port (s1p)"_s},
+             {"MMEM:STOR:SNP:FORM DB", u"btS2PFormat"_s, u"dB-Angle"_s},
+             {"MMEM:STOR:SNP:UNIT GHZ", u"btTouchUnit"_s, u"GHz"_s},
+             {"HCOP:PAIN BW", u"btPrintColor"_s, u"Black & White"_s}}) {
+        client.Ask(command + ";*OPC?");
+        EXPECT_EQ(keys.Key(key).SubCaption(), text) << command;
+    }
+    client.Ask("HCOP:IMAG NORM;DATE:STAM OFF;*OPC?");
+    EXPECT_FALSE(keys.Key(u"btPrintInverted"_s).Checked());
+    EXPECT_FALSE(keys.Key(u"btPrintTime"_s).Checked());
 }
 
 TEST(FileKeys, SaveUnderTheDisplayedName) {
