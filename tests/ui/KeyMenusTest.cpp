@@ -133,6 +133,7 @@ TEST(KeyMenus, KeysChangeTheSettings) {
          [&] { return double(program.Procedures.PowerMeter.Settings().Type); },
          double(TSensorType::U8481)},
     });
+    EXPECT_EQ(program.Key(u"btPowerMeter"_s).SubCaption(), u"U8481A"_s);
 }
 
 TEST(KeyMenus, StepsLandOnRoundValuesWithinTheLimits) {
