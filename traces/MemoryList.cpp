@@ -27,8 +27,10 @@ void TMemoryList::SetActiveIndex(int i) {
 void TMemoryList::Changed() {
     for (int i = 0; i < Count(); ++i) GetItem(i)->FTag = i;
     if (Count() == 0 && FTrace.ShowsMemory()) FTrace.SetTraceDisplay(TTraceDisplay::Data);
-    if (FTrace.Settings().DataMath != TDataMath::Off) FTrace.Recalculate();
-    FTrace.View().Changed();
+    if (FTrace.Settings().DataMath != TDataMath::Off)
+        FTrace.MeaningChanged();
+    else
+        FTrace.LookChanged();
 }
 
 bool TMemoryList::MemorizeData() {

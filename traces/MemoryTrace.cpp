@@ -95,7 +95,10 @@ void TMemoryTrace::SetSData(TComplexVector values) {
             FMemoRange.SetPointValue(i, ChangeImpedance(values[static_cast<size_t>(i)] * back, shown, measured));
         }
         FValues = std::move(values);
-        if (FTrace.FAppliedMath != TDataMath::Off) FTrace.FStale = true;
+        if (FTrace.FAppliedMath != TDataMath::Off) {
+            FTrace.FStale = true;
+            FTrace.FTestedRevision.reset();
+        }
     }
     FormatAll();
     SmoothAll();

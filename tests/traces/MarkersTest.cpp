@@ -825,11 +825,13 @@ TEST_F(Limits, ChangedTestsTakeEffectWhileASweepReplacesOldValues) {
     AddLimit(TLimitType::Upper, 100, 1100, -30, -30);
     Trace.Memories().MemorizeData();
     Trace.SetConversionType(TConversionType::Admittance);
+    Trace.SetGatingType(TGatingType::Notch);
     const std::function<void(bool)> changes[] = {
         [this](bool on) { Trace.SetMeasType(on ? TMeasMode::S21 : TMeasMode::S11); },
         [this](bool on) { Trace.SetConversionOn(on); },
         [this](bool on) { Trace.SetDataMath(on ? TDataMath::Subtract : TDataMath::Off); },
         [this](bool on) { Trace.SetTransformOn(on); },
+        [this](bool on) { Trace.SetGatingOn(on); },
     };
     for (const auto& change : changes)
         for (const bool on : {true, false}) {
@@ -837,6 +839,13 @@ TEST_F(Limits, ChangedTestsTakeEffectWhileASweepReplacesOldValues) {
             EXPECT_EQ(Trace.LimitLine().Passed(), on) << "change " << &change - changes;
             Model.Range.FinishPoint(0, 1);
         }
+    Trace.SetDataMath(TDataMath::Subtract);
+    Model.Range.FinishPoint(0, 1);
+    Trace.Memories().GetActive()->SetSData(TComplexVector(static_cast<size_t>(Trace.PointCount()), 1));
+    EXPECT_FALSE(Trace.LimitLine().Passed()) << "the memory has other values";
+    Model.Range.FinishPoint(0, 1);
+    Trace.Memories().MemorizeData();
+    EXPECT_TRUE(Trace.LimitLine().Passed()) << "there is a new memory";
     Trace.SetMeasType(TMeasMode::S21);
     Model.Range.FinishPoint(0, 1);
     Trace.SetFormat(TTraceFormat::MLIN);
