@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QScopedValueRollback>
 #include <QStackedWidget>
 
 #include "controls/LangModule.h"
@@ -94,7 +95,7 @@ static QCoro::Task<> Report(QCoro::Task<bool> measured) {
     }
 }
 
-// True while a key starts its measurement. This cancels a measurement that another key has started.
+// True while a key starts its measurement, which cancels the one that another key has started.
 static bool StartedByKey = false;
 
 void HandleMeasurement(TMainModule& main, const QString& name,
@@ -105,10 +106,11 @@ void HandleMeasurement(TMainModule& main, const QString& name,
             const bool doubled = begun.isValid() && !begun.hasExpired(QApplication::doubleClickInterval());
             if (doubled && main.Program.Procedures.Running) return;
             begun.start();
-            StartedByKey = true;
-            QCoro::Task<bool> measured = measure(key);
-            StartedByKey = false;
-            StartTask(Report(std::move(measured)));
+            const auto start = [&] {
+                const QScopedValueRollback byKey(StartedByKey, true);
+                return measure(key);
+            };
+            StartTask(Report(start()));
         });
 }
 
