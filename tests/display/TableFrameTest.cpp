@@ -95,7 +95,7 @@ TEST_F(TableFrameTest, EachColumnHasItsEditor) {
     EXPECT_FALSE(EditorIsOpen());
 
     Go(1, 0);
-    TTestWindow::Press(Qt::Key_Return);
+    TTestWindow::Type("5");
     const QPointer<TInplacedListBox> list = Frame.findChild<TInplacedListBox*>();
     ASSERT_TRUE(list && WaitUntil([&] { return list->isVisible(); }));
     QTest::keyClick(list->focusProxy(), Qt::Key_Down);
