@@ -38,6 +38,7 @@ protected:
         const QStringList types{u"Off"_s, u"Min"_s, u"Max"_s};
         TTable table;
         table.Owner = Owner;
+        table.DelayedIncrement = DelayedIncrement;
         table.RowCount = [this] { return static_cast<int>(Rows.size()); };
         table.Append = [this] { Rows.push_back({}); };
         table.Columns = {
@@ -64,6 +65,7 @@ protected:
     }
 
     uint64_t Owner = 1;
+    bool DelayedIncrement = false;
     TQuantity Quantity = TQuantity::Hertz;
     std::vector<TRow> Rows{{u"Low"_s, 100, 1}, {u"High"_s, 200, 2}};
     int Chosen = 0;
@@ -122,6 +124,24 @@ TEST_F(TableFrameTest, TypingOpensAnEditorAndOneClickRunsAnAction) {
     EXPECT_EQ(Chosen, 1);
     TTestWindow::Press(Qt::Key_Up);
     EXPECT_EQ(Chosen, 1) << "moving with the arrow keys must not run the action";
+}
+
+TEST_F(TableFrameTest, StepsTakeEffectAtOnceUnlessTheTableDelaysThem) {
+    Go(0, 0);
+    TTestWindow::Press(Qt::Key_Return);
+    QTest::keyPress(QApplication::focusWidget(), Qt::Key_Up);
+    EXPECT_EQ(Rows[0].Frequency, 101);
+    TTestWindow::Press(Qt::Key_Escape);
+    EXPECT_EQ(Rows[0].Frequency, 101);
+
+    DelayedIncrement = true;
+    Frame.Refresh();
+    Go(0, 1);
+    TTestWindow::Press(Qt::Key_Return);
+    QTest::keyPress(QApplication::focusWidget(), Qt::Key_Up);
+    EXPECT_EQ(Rows[1].Frequency, 200);
+    QTest::keyRelease(QApplication::focusWidget(), Qt::Key_Up);
+    EXPECT_EQ(Rows[1].Frequency, 201);
 }
 
 TEST_F(TableFrameTest, KeypadOpensInsteadOfTheEditor) {

@@ -30,6 +30,7 @@ TTable SegmentTable(TRange& range) {
     TTable table;
     table.Owner = reinterpret_cast<uintptr_t>(&range);
     table.RowCount = [&range] { return range.GetSegmentCount(); };
+    table.DelayedIncrement = true;  // each change restarts the sweep
     const auto add = [&table](const QString& title, QString (*text)(double value), TTable::TNumber number) {
         const auto get = number.Get;
         table.Columns.push_back({title, [text, get](int row) { return text(get(row)); }, std::move(number)});
