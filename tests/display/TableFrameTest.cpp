@@ -131,8 +131,12 @@ TEST_F(TableFrameTest, StepsTakeEffectAtOnceUnlessTheTableDelaysThem) {
     TTestWindow::Press(Qt::Key_Return);
     QTest::keyPress(QApplication::focusWidget(), Qt::Key_Up);
     EXPECT_EQ(Rows[0].Frequency, 101);
+    auto* const up = Frame.findChild<QWidget*>(u"up"_s);
+    QTest::mousePress(up, Qt::LeftButton);
+    EXPECT_EQ(Rows[0].Frequency, 102);
+    QTest::mouseRelease(up, Qt::LeftButton);
     TTestWindow::Press(Qt::Key_Escape);
-    EXPECT_EQ(Rows[0].Frequency, 101);
+    EXPECT_EQ(Rows[0].Frequency, 102);
 
     DelayedIncrement = true;
     Frame.Refresh();
