@@ -50,7 +50,12 @@ QString AskFileToOpen(QFileDialog& dialog, const std::function<QString(const QSt
 }  // namespace
 
 QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool save) {
+    return AskFile(kinds, std::vector{kind}, filter, save);
+}
+
+QString AskFile(TFileKinds& kinds, std::vector<TFileKind> filterKinds, const QString& filter, bool save) {
     if (StartOptions().HiddenMode) return {};
+    const TFileKind kind = filterKinds.front();
     const QString folder = kinds.GetKindFolder(kind);
     QDir().mkpath(folder);
     TFileIcons icons;
@@ -71,6 +76,9 @@ QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool s
         return TFileKinds::NameToSave(kind, typed, filter, dialog.selectedNameFilter());
     };
     const QString name = save ? AskNameToSave(dialog, savedName) : AskFileToOpen(dialog, savedName);
-    if (!name.isEmpty()) kinds.SetKindFolder(kind, QFileInfo(name).path());
+    if (name.isEmpty()) return {};
+    const auto selected = static_cast<size_t>(dialog.nameFilters().indexOf(dialog.selectedNameFilter()));
+    if (selected < filterKinds.size()) filterKinds = {filterKinds[selected]};
+    for (const TFileKind used : filterKinds) kinds.SetKindFolder(used, QFileInfo(name).path());
     return name;
 }

@@ -160,6 +160,30 @@ TEST(FileKeys, LoadNetworksAsMemoriesAndInPlaceOfMeasuredData) {
     EXPECT_EQ(program.Errors.size(), 1);
 }
 
+TEST(FileKeys, RememberAFolderForEachKindOfNetwork) {
+    TFileKeys program;
+    const TFileKinds& kinds = program.Program.FileKinds;
+    const struct {
+        int Filter;
+        QString Folder, OnePort, TwoPort;
+    } cases[] = {{0, u"A"_s, u"Touchstone"_s, u"A"_s}, {1, u"B"_s, u"B"_s, u"A"_s}, {2, u"C"_s, u"C"_s, u"C"_s}};
+    for (const auto& [filter, folder, onePort, twoPort] : cases) {
+        const QString name = DataFolder(folder) + u"n.s1p"_s;
+        QDir().mkpath(DataFolder(folder));
+        WriteWholeFile(name, "no network");
+        QTimer::singleShot(0, &program.Window, [&] {
+            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->selectNameFilter(dialog->nameFilters()[filter]);
+            dialog->selectFile(name);
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        program.Press(u"btTouchstoneLoadTrace"_s);
+        EXPECT_EQ(kinds.GetKindFolder(TFileKind::S1P), DataFolder(onePort));
+        EXPECT_EQ(kinds.GetKindFolder(TFileKind::S2P), DataFolder(twoPort));
+    }
+}
+
 TEST(FileKeys, LoadACalibrationIntoAnotherChannel) {
     TFileKeys program;
     program.Channels.SetChannelLayout(1);

@@ -91,7 +91,7 @@ bool FitChannelTo(TRange& range, const TFixtParam& network) {
 template <class F>
 void LoadTouchstone(TMainModule& main, F use) {
     TRangeView& view = main.Channels.ActiveChannelView();
-    const QString name = AskFile(main.Program.FileKinds, TFileKind::S2P,
+    const QString name = AskFile(main.Program.FileKinds, {TFileKind::S2P, TFileKind::S1P},
                                  TwoPortFilter + u";;"_s + OnePortFilter + u";;"_s + AllFilter, false);
     if (name.isEmpty()) return;
     TFixtParam network;
