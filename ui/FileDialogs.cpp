@@ -77,8 +77,7 @@ QString AskFile(TFileKinds& kinds, std::vector<TFileKind> filterKinds, const QSt
     };
     const QString name = save ? AskNameToSave(dialog, savedName) : AskFileToOpen(dialog, savedName);
     if (name.isEmpty()) return {};
-    const auto selected = static_cast<size_t>(dialog.nameFilters().indexOf(dialog.selectedNameFilter()));
-    if (selected < filterKinds.size()) filterKinds = {filterKinds[selected]};
+    if (dialog.selectedNameFilter() == dialog.nameFilters().first()) filterKinds = {kind};
     for (const TFileKind used : filterKinds) kinds.SetKindFolder(used, QFileInfo(name).path());
     return name;
 }

@@ -12,6 +12,6 @@ enum class TFileKind : int;
 QString AskFile(TFileKinds& kinds, TFileKind kind, const QString& filter, bool save);
 
 // The same for a dialog whose first filters are for different kinds of files. `filterKinds` contains the kinds of these
-// filters. The dialog starts in the folder of the first kind. The new folder is remembered for the kind of the selected
-// filter, or for all of these kinds if the user has selected another filter, such as "All files".
+// filters. The dialog starts in the folder of the first kind. The new folder is always remembered for the first kind,
+// so that the next dialog starts there. Unless the first filter is selected, it is remembered for the other kinds, too.
 QString AskFile(TFileKinds& kinds, std::vector<TFileKind> filterKinds, const QString& filter, bool save);

@@ -166,7 +166,7 @@ TEST(FileKeys, RememberAFolderForEachKindOfNetwork) {
     const struct {
         int Filter;
         QString Folder, OnePort, TwoPort;
-    } cases[] = {{0, u"A"_s, u"Touchstone"_s, u"A"_s}, {1, u"B"_s, u"B"_s, u"A"_s}, {2, u"C"_s, u"C"_s, u"C"_s}};
+    } cases[] = {{0, u"A"_s, u"Touchstone"_s, u"A"_s}, {1, u"B"_s, u"B"_s, u"B"_s}, {2, u"C"_s, u"C"_s, u"C"_s}};
     for (const auto& [filter, folder, onePort, twoPort] : cases) {
         const QString name = DataFolder(folder) + u"n.s1p"_s;
         QDir().mkpath(DataFolder(folder));
