@@ -57,6 +57,7 @@ void TMarker::SetArgument(double stimulus) {
     const TTraceAxis axis = Trace().Axis();
     FArgument = axis.Clamp(stimulus);
     FRelativeX = axis.Fraction(FArgument);
+    FTime.reset();
     FList.FResultsStale = true;
 }
 

@@ -408,10 +408,16 @@ void TMarkerList::FollowAxis() {
 void TMarkerList::FollowAxis(const TTraceAxis& axis) {
     if (FAxisKnown && axis == FAxis) return;
     const bool otherUnit = FAxisKnown && axis.Unit != FAxis.Unit;
+    const double unitsPerSecond = FTrace.UnitsPerSecond(FAxis.Unit);
+    // A sweep over time may interrupt the time domain for a moment. Afterwards, markers that weren't moved return to
+    // their times, even if the number of points or the IF bandwidth has changed in between.
+    const bool returns = FAxis.Unit == TTraceAxis::TUnit::Milliseconds && FTrace.Settings().EnableTransform;
     for (TFObject* const item : Items()) {
         auto& marker = static_cast<TMarker&>(*item);
         if (otherUnit) {
-            marker.FArgument = axis.At(marker.FRelativeX);
+            if (unitsPerSecond > 0) marker.FTime = marker.FArgument / unitsPerSecond;
+            marker.FArgument =
+                returns && marker.FTime ? *marker.FTime * FTrace.AxisUnitsPerSecond() : axis.At(marker.FRelativeX);
             marker.ConvertSearchRange();
         }
         marker.FArgument = axis.Clamp(marker.FArgument);

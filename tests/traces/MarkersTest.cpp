@@ -195,6 +195,17 @@ TEST_F(Markers, FollowTheAxis) {
     EXPECT_EQ(marker.SearchStart(), -20);
 }
 
+// A script that moves the sweep to another band sets its start and stop one after the other. In between, the sweep may
+// have no span, which interrupts the time domain.
+TEST_F(Markers, ReturnToTheirTimes) {
+    Trace.SetTransformOn(true);
+    TMarker& marker = AddMarker(5);
+    Model.Range.SetStartFrequency(1200);
+    Model.Range.SetPoints(21);
+    Model.Range.SetStopFrequency(2200);
+    EXPECT_NEAR(marker.Argument(), 5, 1e-9);
+}
+
 TEST_F(Markers, PositionDoesNotDependOnEarlierReads) {
     const std::function<void()> changes[] = {[&] { Model.Range.SetStopFrequency(400); },
                                              [&] { Model.Range.SetStopFrequency(2000); },
