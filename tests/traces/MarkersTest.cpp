@@ -516,6 +516,22 @@ TEST_F(Markers, AreCoupledBetweenTracesOfTheSameDomain) {
     EXPECT_FALSE(second.Markers().EnableReference());
 }
 
+// A sweep without a span interrupts the time domain, so that all traces show the same times.
+TEST_F(Markers, AreCoupledInASweepOverTime) {
+    TMarkerList& others = AddTrace().Markers();
+    Trace.SetTransformOn(true);
+    TMarker& marker = AddMarker(5);
+    for (int i = 0; i < 2; ++i) others.AddMarker();
+    others.GetActiveMarker()->SetTracking(true);
+    Model.View.TraceList().SetMarkerCouple(true);
+    Model.Range.SetFrequencySpan(0);
+    others.Refresh();
+    EXPECT_EQ(List.GetCount(), 1) << "changed by the tracking marker, although the time domain may return at once";
+    Model.View.TraceList().SetActiveIndex(0);
+    marker.SetRelativeX(0.2);
+    EXPECT_EQ(others.FindMarker(0)->Argument(), marker.Argument());
+}
+
 TEST_F(Markers, AreSavedWithTheirTrace) {
     TMarker& marker = AddMarker(300);
     AddMarker(700);
