@@ -21,6 +21,7 @@ private:
     void AddSpurTests(QBoxLayout& column);
 
     TZM4800Settings FSettings;
+    TListener FOnReferenceCorrection;
 };
 
 TSyntZM4800Form::TSyntZM4800Form(TMainModule& main)
@@ -65,6 +66,14 @@ TSyntZM4800Form::TSyntZM4800Form(TMainModule& main)
     AddCurrents(*right);
     AddSpurTests(*right);
     for (QBoxLayout* column : {left, middle, right}) column->addStretch();
+
+    // The reference correction isn't edited here. If it changes while the form is open, "Apply" must keep the new
+    // value.
+    FOnReferenceCorrection = main.Instrument.SyntZM4800.OnChange.Listen([this, &main] {
+        const TZM4800Settings& current = main.Instrument.SyntZM4800.Settings();
+        FSettings.ReferenceCorrection = current.ReferenceCorrection;
+        FSettings.ReferenceCorrectionOn = current.ReferenceCorrectionOn;
+    });
 
     AddButton(u"btInit"_s, u"Начальные"_s, [this, &main] {
         FSettings.SetDefaults(main.Instrument.Device.ModelIndex());

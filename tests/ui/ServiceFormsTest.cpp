@@ -99,6 +99,13 @@ TEST(ServiceForms, SettingsOfTheZM4800AreShownEditedAndApplied) {
     EXPECT_EQ(program.Text("edMeasureDelay"), u"80");
     program.Press("btAbort");
     EXPECT_EQ(planner.Settings().MeasureDelay, 90.5);
+
+    program.Open("SyntZM4800");
+    program.Instrument.SyntZM4800.SetReferenceCorrection(100);
+    program.Instrument.SyntZM4800.SetReferenceCorrectionState(true);
+    program.Press("btEnter");
+    EXPECT_DOUBLE_EQ(planner.GetReferenceCorrection(), 100) << "a remote client has set it while the form was open";
+    EXPECT_TRUE(planner.Settings().ReferenceCorrectionOn);
 }
 
 TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
