@@ -31,9 +31,10 @@ public:
 
 private:
     void AddAttenuators(QBoxLayout& column);
-    void AddEncoder(QBoxLayout& column, TEncoder& encoder);
+    void AddEncoder(QBoxLayout& column, TScanner& scanner);
 
     TQJSettings FSettings;
+    TListeners FOnMissedPulse;
 };
 
 TSynthQJForm::TSynthQJForm(TMainModule& main)
@@ -69,7 +70,7 @@ TSynthQJForm::TSynthQJForm(TMainModule& main)
     power->AddInteger(u"EditCAP"_s, u"CAP сдвиг"_s, FSettings.CapShift);
     right->addWidget(power);
     AddAttenuators(*right);
-    AddEncoder(*left, main.ScannerModule.Scanner.Encoder);
+    AddEncoder(*left, main.ScannerModule.Scanner);
     for (QBoxLayout* column : {left, right}) column->addStretch();
 
     AddButton(u"SetDefaults_Button"_s, u"По умолчанию"_s, [this, &main] {
@@ -102,7 +103,8 @@ void TSynthQJForm::AddAttenuators(QBoxLayout& column) {
     column.addWidget(group);
 }
 
-void TSynthQJForm::AddEncoder(QBoxLayout& column, TEncoder& encoder) {
+void TSynthQJForm::AddEncoder(QBoxLayout& column, TScanner& scanner) {
+    TEncoder& encoder = scanner.Encoder;
     auto* const group = new QGroupBox(u" Энкодер "_s);
     auto* const value = new QLineEdit;
     value->setObjectName(u"edValue"_s);
@@ -116,6 +118,20 @@ void TSynthQJForm::AddEncoder(QBoxLayout& column, TEncoder& encoder) {
     layout->addWidget(
         CreateButton(u"btReset"_s, u"Сброс"_s, [&encoder, value] { StartTask(ResetCounter(encoder, value)); }));
     column.addWidget(group);
+
+    // Visible only if the analyzer has missed pulses. The buttons beside it must not move when it appears.
+    auto* const missed = new QLabel(u"Пропуск СИ"_s);
+    missed->setObjectName(u"pnSkip"_s);
+    missed->setAutoFillBackground(true);
+    missed->setPalette(QPalette(Qt::green, Qt::green));
+    QSizePolicy place = missed->sizePolicy();
+    place.setRetainSizeWhenHidden(true);
+    missed->setSizePolicy(place);
+    layout->addWidget(missed);
+    const auto showMissed = [&scanner, missed] { missed->setVisible(scanner.SyncFail()); };
+    for (const TEvent<>* event : {&scanner.OnOverload, &scanner.OnSweepComplete, &scanner.OnNotReady})
+        FOnMissedPulse += event->Listen(showMissed);
+    showMissed();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -126,6 +127,24 @@ TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
     EXPECT_EQ(settings.CapShift, -5);
     EXPECT_EQ(settings.PowerMode, TQJMode::Constant);
     EXPECT_EQ(settings.PortAtt[1], 1);
+}
+
+TEST(ServiceForms, MissedEncoderPulsesAreShownUntilASweepWithoutThem) {
+    TProgramAtAnalyzer program(7, TServiceBuild::Full);
+    program.Window.Keys.Key(u"btSynthesizer"_s).Execute();
+    const auto* const panel = program.Window.findChild<QLabel*>(u"pnSkip"_s);
+    ASSERT_TRUE(panel);
+    program.Analyzer.SetPointTime(std::chrono::milliseconds(1));
+    TScanner& scanner = program.Module.Scanner;
+    scanner.TriggerInput.SetTriggerSource(TTriggerSource::Enc);
+    for (const bool missed : {false, true, false}) {
+        ASSERT_TRUE(WaitUntil([&] { return program.Analyzer.WaitsForTrigger(); }));
+        bool swept = false;
+        const TListener onSweep = scanner.OnSweepComplete.Listen([&swept] { swept = true; });
+        program.Analyzer.TurnEncoder(missed ? 2 : 1);  // the second pulse comes during the sweep
+        ASSERT_TRUE(WaitUntil([&swept] { return swept; }));
+        EXPECT_EQ(panel->isVisible(), missed);
+    }
 }
 
 TEST(ServiceForms, RegistersOfThe6207AreSetBitByBit) {
