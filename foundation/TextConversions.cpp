@@ -147,6 +147,10 @@ QString PlainNumber(QStringView text) {
     return plain;
 }
 
+QString FormatHex(uint32_t number) {
+    return QStringLiteral("0x") + QStringLiteral("%1").arg(number, 4, 16, QChar(u'0')).toUpper();
+}
+
 QString FormatGeneral(double value, int digits) {
     if (value == 0) return QStringLiteral("0");
     if (std::isnan(value)) return QStringLiteral("NAN");

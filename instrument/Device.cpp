@@ -119,12 +119,12 @@ uint32_t TDevice::CorrectedSerial() const noexcept {
     return FDemoMode ? EmulatedSerial : ConnectedSerial.value_or(LastSerial);
 }
 
-void TDevice::SetAlternateVendorId(bool on) noexcept {
-    FUseAlternateVendorId = on;
-    if (on) FProductIdBit15 = false;
+void TDevice::SetAlternateVendorId(bool on) {
+    if (on) Change(FProductIdBit15, false);
+    Change(FUseAlternateVendorId, on);
 }
 
-void TDevice::SetProductIdBit15(bool on) noexcept {
-    FProductIdBit15 = on;
-    if (on) FUseAlternateVendorId = false;
+void TDevice::SetProductIdBit15(bool on) {
+    if (on) Change(FUseAlternateVendorId, false);
+    Change(FProductIdBit15, on);
 }

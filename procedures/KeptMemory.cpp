@@ -9,6 +9,7 @@
 
 #include "foundation/Errors.h"
 #include "foundation/Files.h"
+#include "foundation/TextConversions.h"
 #include "procedures/Procedures.h"
 
 namespace {
@@ -38,8 +39,7 @@ TKeptMemory::TKeptMemory(TProcedures& procedures, TArea area) : FProcedures(proc
 
 void TKeptMemory::Fail(int place, const QString& what, const QString& file) const {
     const uint32_t address = FArea.Begin + static_cast<uint32_t>(place);
-    QString text =
-        what + QStringLiteral(" Address: 0x") + QStringLiteral("%1").arg(address, 4, 16, QChar(u'0')).toUpper();
+    QString text = what + QStringLiteral(" Address: ") + FormatHex(address);
     if (!file.isEmpty()) text += QStringLiteral("\n\n") + FArea.HelpText(file);
     throw TAbortError(0, text);
 }

@@ -9,6 +9,7 @@
 #include "foundation/TextConversions.h"
 #include "foundation/Translate.h"
 #include "instrument/Instrument.h"
+#include "instrument/UsbIdentity.h"
 #include "procedures/Procedures.h"
 #include "sweep/ScannerModule.h"
 #include "ui/FileDialogs.h"
@@ -221,6 +222,36 @@ void AddMemoryKeys(TMainModule& main) {
         scanner.OnChange, scanner.OnReady, scanner.OnNotReady);
 }
 
+// ---- USB ids
+
+void AddUsbIdKeys(TMainModule& main) {
+    TKeyTables& keys = main.MainFrm.Keys;
+    TDevice& device = main.Instrument.Device;
+    keys.HandleClick(u"btVIDClick"_s,
+                     [&device](auto*) { device.SetAlternateVendorId(!device.UseAlternateVendorId()); });
+    keys.HandleClick(u"btPIDClick"_s, [&device](auto*) { device.SetProductIdBit15(!device.ProductIdBit15()); });
+    // The release number is typed as it is shown, but without "0x": 300 is 0x0300.
+    HandleValue(
+        keys, u"btDID"_s, [&device] { return QString::number(device.DeviceRelease(), 16).toInt(); },
+        [&device](double x) { device.SetDeviceRelease(QString::number(ToInt(x)).toUShort(nullptr, 16)); });
+    HandleMeasurement(main, u"btSaveIDClick"_s,
+                      [&flash = main.Program.Procedures.Flash](auto*) { return ThrowUnlessDone(flash.SaveUsbIds()); });
+    main.KeyRefresh.Follow(
+        [&keys, &device] {
+            const TKeyWriter show(keys);
+            const TUsbIds ids = ChosenUsbIds(device);
+            show.Text(u"btVID"_s, FormatHex(ids.VendorId));
+            show.Text(u"btPID"_s, FormatHex(ids.ProductId));
+            show.Text(u"btDID"_s, FormatHex(ids.Release));
+            const QString maker = device.UseAlternateVendorId() ? u"ZQR"_s
+                                  : device.ProductIdBit15()     ? u"KESTRA"_s
+                                                                : TranslateText(u"Common"_s);
+            show.Text(u"btManufacturer"_s, maker);
+            keys.Bar(u"bbManufacturer"_s).TopButton().SetSubCaption(maker);
+        },
+        device.OnChange);
+}
+
 }  // namespace
 
 void AddServiceKeys(TMainModule& main) {
@@ -233,6 +264,7 @@ void AddServiceKeys(TMainModule& main) {
     AddPowerKeys(main);
     AddFactoryKeys(main);
     AddMemoryKeys(main);
+    AddUsbIdKeys(main);
 }
 
 // The keys that a build doesn't have are always the last ones of their bars.
@@ -245,6 +277,8 @@ void FitServiceMenu(TMainModule& main) {
     const TDevice& device = main.Instrument.Device;
     for (const QString& key : {u"btFactoryCal"_s, u"btEEPROM"_s, u"btPowerCalibrate"_s})
         show.Enable(key, device.Facts().FactoryDataEnd > 0);
+    for (const QString& key : {u"btVID"_s, u"btPID"_s, u"btSaveID"_s}) show.Enable(key, device.Facts().StoredIdentity);
+    show.Enable(u"btDID"_s, device.Facts().StoredIdentity && main.ServiceMenu == TServiceBuild::Full);
     show.Enable(u"btPowerCalPort"_s, device.Facts().Ports == 4);
     show.Enable(u"btCheckSpacing"_s, device.Facts().StoredShifts);
     show.Enable(u"btSearchNeedles"_s, device.Kind() == TModelKind::ZM4800);
