@@ -28,10 +28,8 @@ std::optional<TUsbIds> ReadUsbIds(const QByteArray& block) {
     if (block.size() != UsbIdentitySize ||
         NumberAt<uint32_t>(block, ChecksumPlace) != Crc32(block.first(ChecksumPlace)))
         return {};
-    const TUsbIds ids{NumberAt<uint16_t>(block, VendorPlace), NumberAt<uint16_t>(block, ProductPlace),
-                      NumberAt<uint16_t>(block, ReleasePlace)};
-    if (!ModelOfRelease(ids.Release)) return {};
-    return ids;
+    return TUsbIds{NumberAt<uint16_t>(block, VendorPlace), NumberAt<uint16_t>(block, ProductPlace),
+                   NumberAt<uint16_t>(block, ReleasePlace)};
 }
 
 QByteArray ReplaceUsbIds(QByteArray block, const TUsbIds& ids) {

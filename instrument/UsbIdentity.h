@@ -15,8 +15,7 @@ constexpr int UsbIdentitySize = 64;
 // firmware is started. Returns nothing if there is none.
 std::optional<int> ModelOfRelease(uint16_t release);
 
-// Returns the ids in the block, or nothing if the block is damaged or the program doesn't know an analyzer with this
-// release number.
+// Returns the ids in the block, or nothing if the block is damaged.
 std::optional<TUsbIds> ReadUsbIds(const QByteArray& block);
 // Replaces the ids in a valid block. The other data in the block don't change, nor does the low byte of the release
 // number: it only tells whether the firmware is running, and is the same for all models.

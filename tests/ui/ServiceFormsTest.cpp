@@ -334,3 +334,22 @@ TEST(ServiceKeys, UsbIdsAreSavedOnlyIfTheProgramCanFindTheAnalyzerWithThem) {
     EXPECT_EQ(key(u"btDID"_s).SubCaption(), u"0x0301");
     program.Module.Scanner.CloseLink();
 }
+
+TEST(ServiceKeys, ValidUsbIdsAreNeverTakenForDamagedOnes) {
+    TProgramAtAnalyzer program(9, TServiceBuild::Full);
+    QString failure;
+    SetErrorReporter([&failure](const QString& text) { failure = text; });
+    const auto end = qScopeGuard([] { SetErrorReporter({}); });
+    TFakeUsbDevice& analyzer = program.Analyzer.Device();
+    const auto block = [&analyzer] { return analyzer.Memory(UsbIdentityAddress, UsbIdentitySize); };
+    const QByteArray unusual =  // the release number is 0x0210
+        ReplaceUsbIds(block().replace(16, 1, "\x10"), {AlternateVendorId, 0x0055, 0x0200});
+    analyzer.SetMemory(UsbIdentityAddress, unusual);
+
+    QCoro::waitFor(program.Module.Scanner.Memory.ReadUsbIdentity());
+    EXPECT_EQ(program.Window.Keys.Key(u"btVID"_s).SubCaption(), u"0xFFF1");
+    program.Instrument.Device.SetDeviceRelease(0x0300);
+    PressAndConfirm(program, u"btSaveID"_s);
+    EXPECT_TRUE(failure.contains(u"0x0310")) << failure.toStdString();
+    EXPECT_EQ(block(), unusual);
+}
