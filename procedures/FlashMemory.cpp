@@ -358,11 +358,14 @@ QCoro::Task<bool> TFlashMemory::SaveUsbIds() {
     if (!Facts().StoredIdentity || device.DemoMode() || !FModule.Scanner.Ready()) co_return false;
     const TUsbIds ids = ChosenUsbIds(device);
     const TDevice model(RequireModel(ids.Release));
-    // If the program was built without PELDO_ALTERNATE_VENDOR_ID, the second vendor id is a placeholder.
+    // Vendor ids that weren't set when the program was built are placeholders. Only simulated analyzers have such ids.
     constexpr uint16_t firstPlaceholder = 0xFFF0;
-    if (ids.VendorId >= firstPlaceholder && MakerVendorId < firstPlaceholder)
-        throw TAbortError(0, TranslateText(QStringLiteral(
-                                 "This program was built without the second USB vendor id of the manufacturer.")));
+    if (ids.VendorId >= firstPlaceholder && FModule.Scanner.Link()->DeviceUsbIds().VendorId < firstPlaceholder)
+        throw TAbortError(
+            0,
+            TranslateText(
+                QStringLiteral("The VID %1 is only a placeholder: this program was built without this USB vendor id."))
+                .arg(FormatHex(ids.VendorId)));
 
     const bool sure = co_await Confirm(
         TranslateText(QStringLiteral("Save ID to EEPROM?")) +
