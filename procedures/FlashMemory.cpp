@@ -34,9 +34,8 @@ QString HelpText(const QString& file) {
 }
 
 QString IdentityHelpText(const QString& file) {
-    return TranslateText(
-               QStringLiteral("The USB ids of the instrument are incomplete. \"Save ID\" puts them right with "
-                              "this file:")) +
+    return TranslateText(QStringLiteral("The USB ids of the instrument may be incomplete. \"Save ID\" puts them right "
+                                        "with this file:")) +
            u'\n' + file;
 }
 
@@ -358,6 +357,9 @@ QCoro::Task<bool> TFlashMemory::SaveUsbIds() {
     if (!Facts().StoredIdentity || device.DemoMode() || !FModule.Scanner.Ready()) co_return false;
     const TUsbIds ids = ChosenUsbIds(device);
     const TDevice model(RequireModel(ids.Release));
+    // The saved files are found by the serial number. Without it, those of another analyzer could be used.
+    if (FModule.Scanner.SerialNumber() == 0)
+        throw TAbortError(0, TranslateText(QStringLiteral("The instrument has no serial number. Enter it first.")));
     // Vendor ids that weren't set when the program was built are placeholders. Only simulated analyzers have such ids.
     constexpr uint16_t firstPlaceholder = 0xFFF0;
     if (ids.VendorId >= firstPlaceholder && FModule.Scanner.Link()->DeviceUsbIds().VendorId < firstPlaceholder)

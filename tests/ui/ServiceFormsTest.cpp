@@ -316,6 +316,14 @@ TEST(ServiceKeys, UsbIdsAreSavedOnlyIfTheProgramCanFindTheAnalyzerWithThem) {
     EXPECT_TRUE(failure.contains(u"0x0310")) << failure.toStdString();
     EXPECT_EQ(block(), before);
 
+    TScanner& scanner = program.Module.Scanner;
+    const uint32_t serial = scanner.SerialNumber();
+    enterRelease(300);
+    scanner.SetSerialNumber(0);
+    key(u"btSaveID"_s).Execute();
+    EXPECT_TRUE(failure.contains(u"serial number")) << failure.toStdString();
+    scanner.SetSerialNumber(serial);
+
     const auto save = [&] {
         key(u"btVID"_s).Execute();
         enterRelease(300);
