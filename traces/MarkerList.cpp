@@ -145,9 +145,11 @@ void TMarkerList::CopyPositionsFrom(const TMarkerList& source) {
         const auto& theirs = static_cast<const TMarker&>(*item);
         TMarker* const marker = FindMarker(theirs.FNumber);
         const double place = own == other ? theirs.FArgument : own.At(theirs.FRelativeX);
+        // SetArgument() also discards the time to which a marker would return when the time domain comes on again. If
+        // only one of the coupled markers returned to such a time, they would be apart.
         if (!marker)
             AddNew(theirs.FNumber).SetArgument(place);
-        else if (marker->FArgument != place)
+        else if (marker->FArgument != place || marker->FTime != theirs.FTime)
             marker->SetArgument(place);
     }
 }

@@ -532,6 +532,17 @@ TEST_F(Markers, AreCoupledInASweepOverTime) {
     EXPECT_EQ(others.FindMarker(0)->Argument(), marker.Argument());
 }
 
+TEST_F(Markers, StayCoupledWhenTheTimeDomainReturns) {
+    TMeasurement& second = AddTrace();
+    for (TMeasurement* const trace : {&Trace, &second}) trace->SetTransformOn(true);
+    TMarker& marker = AddMarker(5);
+    Model.Range.SetFrequencySpan(0);
+    Model.View.TraceList().SetMarkerCouple(true);
+    Model.Range.SetPoints(21);
+    Model.Range.SetFrequencySpan(1000);
+    EXPECT_EQ(second.Markers().FindMarker(0)->Argument(), marker.Argument());
+}
+
 TEST_F(Markers, AreSavedWithTheirTrace) {
     TMarker& marker = AddMarker(300);
     AddMarker(700);
