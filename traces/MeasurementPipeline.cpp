@@ -81,15 +81,17 @@ void TMeasurement::MeasurePoints(int first, int last) {
     const std::span<const TComplex> stored = memory ? memory->Values() : std::span<const TComplex>();
     const TDataMath math = stored.size() == FValues.size() ? FAppliedMath : TDataMath::Off;
     const bool plain = shift.ChangesNothing() && math == TDataMath::Off;
+    // The standard library checks the indexes of a span faster than those of a vector.
+    const std::span<TComplex> values = FValues;
     for (int i = first; i <= last; ++i) {
         const auto at = static_cast<size_t>(i);
         if (measured.empty() || !HasReading(measured[at])) {
-            FValues[at] = NoValue;
+            values[at] = NoValue;
         } else if (plain) {
-            FValues[at] = measured[at];
+            values[at] = measured[at];
         } else {
             const TComplex value = shift(measured[at], points.Frequency[at]);
-            FValues[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
+            values[at] = math == TDataMath::Off ? value : ApplyDataMath(math, value, stored[at]);
         }
     }
 }
