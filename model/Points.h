@@ -36,7 +36,7 @@ public:
         auto& column = FColumns[Pair(r, s)];
         if (column.empty()) {
             if (value == FEmpty) return;
-            column.assign(static_cast<size_t>(FCount), FEmpty);
+            Column(r, s);  // allocates the memory
         }
         column[static_cast<size_t>(i)] = value;
     }
