@@ -108,6 +108,8 @@ TComplex TrvSmithChart::TopLeft() const {
 }
 
 void TrvSmithChart::MoveTo(const TComplex& topLeft) {
+    // Without a size, the chart has no place yet.
+    if (!std::isfinite(topLeft.real()) || !std::isfinite(topLeft.imag())) return;
     FTopLeft = topLeft;
     update();
 }
