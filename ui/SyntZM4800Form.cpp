@@ -2,6 +2,7 @@
 
 #include "controls/NumberBox.h"
 #include "instrument/Instrument.h"
+#include "procedures/Procedures.h"
 #include "ui/MainModule.h"
 #include "ui/ServiceForm.h"
 #include "ui/SynthesizerForms.h"
@@ -22,6 +23,7 @@ private:
 
     TZM4800Settings FSettings;
     TListener FOnReferenceCorrection;
+    TListener FOnFactoryData;
 };
 
 TSyntZM4800Form::TSyntZM4800Form(TMainModule& main)
@@ -73,6 +75,14 @@ TSyntZM4800Form::TSyntZM4800Form(TMainModule& main)
         const TZM4800Settings& current = main.Instrument.SyntZM4800.Settings();
         FSettings.ReferenceCorrection = current.ReferenceCorrection;
         FSettings.ReferenceCorrectionOn = current.ReferenceCorrectionOn;
+    });
+
+    // The form shows the frequency shifts of one analyzer. It closes as soon as those of another one have been read, so
+    // that "Apply" can't overwrite them. OnReady would be too late, because the analyzer adjusts itself before it.
+    // "Save Data" fires this event, too, but doesn't change the shifts.
+    TFlashMemory& flash = main.Program.Procedures.Flash;
+    FOnFactoryData = flash.OnFactoryDataChange.Listen([this, &flash] {
+        if (flash.Task() != TFlashTask::Write) reject();
     });
 
     AddButton(u"btInit"_s, u"Начальные"_s, [this, &main] {

@@ -112,6 +112,23 @@ TEST(ServiceForms, SettingsOfTheZM4800AreShownEditedAndApplied) {
     EXPECT_TRUE(planner.Settings().ReferenceCorrectionOn);
 }
 
+TEST(ServiceForms, SettingsOfTheZM4800AreNeverAppliedToAnotherAnalyzer) {
+    TProgramAtAnalyzer program(0, TServiceBuild::Full);
+    program.Window.Keys.Key(u"btSynthesizer"_s).Execute();
+    const QPointer<QDialog> form = program.Window.findChild<QDialog*>(u"SyntZM4800"_s);
+    ASSERT_TRUE(form);
+    EXPECT_TRUE(RunTask(program.Program.Procedures.Flash.Save()));
+    EXPECT_TRUE(form && form->isVisible()) << "this is still the same analyzer";
+    program.Analyzer.Unplug();
+    ASSERT_TRUE(WaitUntil([&] { return !program.Module.Scanner.Connected(); }));
+    program.Analyzer.PlugAgain();
+    bool closed = false;
+    const TListener onData =
+        program.Program.Procedures.Flash.OnFactoryDataChange.Listen([&] { closed = !form || !form->isVisible(); });
+    ASSERT_TRUE(WaitUntil([&] { return program.Module.Scanner.Ready(); }, 30000));
+    EXPECT_TRUE(closed) << "the form must close before the analyzer adjusts itself, because that takes seconds";
+}
+
 TEST(ServiceForms, SettingsOfTheQJAreShownEditedAndApplied) {
     TServiceMenu program(7);
     program.Open("SynthQJ");
